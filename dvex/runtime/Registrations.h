@@ -22,7 +22,7 @@ public:
 
     std::string newKey() { return std::to_string (++lastKey); }
     void sendChangesNow();                                     // something was changed by hand: don't wait for the next second
-    uint64_t urgentCheckCount() const { return urgentChecks; }
+    uint64_t countChangesByHand() const { return urgentChecks; }
 
 private:
     Pointer replace (const std::string& key, const Pointer& registration);

@@ -75,15 +75,15 @@ std::optional<std::string> Remembered::takeUnsavedContent()
     return contentOfFile();
 }
 
-// Saves what has changed. If that fails, it is tried again soon.
+// Writes all changes to the file. If that fails, they are written five seconds later.
 void Remembered::save()
 {
     const std::lock_guard oneAtATime (savingMutex);
-    const auto content = takeUnsavedContent();
-    const bool isSaved = ! content || writeFile (rememberedFile, *content, 0600);
+    const auto newContent = takeUnsavedContent();
+    if (! newContent || writeFile (rememberedFile, *newContent, 0600))
+        return;
     const std::lock_guard lock (mutex);
-    if (! isSaved)
-        saveAfter (Milliseconds (5000));
+    saveAfter (Milliseconds (5000));
 }
 
 std::vector<v1::Minimal> Remembered::recentlyBrowsed()

@@ -13,12 +13,14 @@ namespace service
 {
 namespace
 {
-// The initials of a name in which 行 is read as "hang" instead of "xing". They are empty for names without 行.
+// The initials of a name with the character 行 for users who read that as "hang" instead of "xing". Empty for other names.
 std::string initialsInOtherPronunciation (std::string name)
 {
-    const std::string character = "行", characterWithH = "河";
-    const auto position = name.find (character);
-    return position == std::string::npos ? std::string() : market::initialsOfText (name.replace (position, character.size(), characterWithH));
+    const std::string xingOrHang = "行", alwaysHang = "航";
+    const auto position = name.find (xingOrHang);
+    if (position == std::string::npos)
+        return {};
+    return market::initialsOfText (name.replace (position, xingOrHang.size(), alwaysHang));
 }
 
 // The first letters of a name without 报价 ("quotes") at its end. Empty for other names.

@@ -54,27 +54,27 @@ static json::Value emptied (const rapidjson::Value& value)
     return object;
 }
 
-// Counts the messages that were pushed so far by feeds of the same family as a request. `qzxg::get` is of the family qzxg.
-static uint64_t countPushesOfFamily (const std::string& request)
+// Counts the messages so far that can change the answer to a request. For `qzxg::get`, they come from all feeds whose names begin with "qzxg".
+static uint64_t countRelatedMessages (const std::string& request)
 {
-    const auto family = request.substr (0, request.find (':'));
+    const auto beginning = request.substr (0, request.find (':'));
     uint64_t count = 0;
     for (const auto* feed : Feed::all())
-        if (feed->name.starts_with (family))
+        if (feed->name.starts_with (beginning))
             count += feed->pushCount;
     return count;
 }
 
-// Computes the answer to a request. If feeds of its family pushed something meanwhile, the answer may be out of date and is computed again.
+// Computes the answer to a request. If related messages were sent meanwhile, it may be out of date and is computed again.
 static std::string computeUpToDate (const std::string& request, const Compute& compute, Library& library)
 {
     constexpr int mostAttempts = 3;
     std::string answer;
     for (int attempt = 0; attempt < mostAttempts; ++attempt)
     {
-        const auto pushesBefore = countPushesOfFamily (request);
+        const auto messagesBefore = countRelatedMessages (request);
         answer = compute (library);
-        if (countPushesOfFamily (request) == pushesBefore)
+        if (countRelatedMessages (request) == messagesBefore)
             break;
     }
     return answer;

@@ -104,14 +104,15 @@ private:
         send (sortMessage (exchange, ranking), Status::data);
     }
 
-    // Another number each second during trade, and whenever the market is changed by hand.
+    // A number that changes each second during trade, and whenever somebody changes the market by hand.
     uint64_t changeCount() const override
     {
         const auto now = exchange.now();
-        const auto secondOfTrade = exchange.isTrading (now) ? static_cast<uint64_t> (now) : 0;
-        const auto changesByHand = library.registrations.urgentCheckCount();
-        constexpr uint64_t mostChangesByHand = 65536;
-        return secondOfTrade * mostChangesByHand + changesByHand;
+        const auto changesByHand = library.registrations.countChangesByHand();
+        if (! exchange.isTrading (now))
+            return changesByHand;
+        constexpr uint64_t numbersForEachSecond = 65536;
+        return static_cast<uint64_t> (now) * numbersForEachSecond + changesByHand;
     }
 
     const LabelExSort wantedOrder;
@@ -157,7 +158,7 @@ void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
     if (const auto library = service::Library::running())
         library->request ("IBlockSort::get_once", { service::labelText (label) },
-                          [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Outcome& testOutcome)
+                          [=, &exchange = library->exchange] (const service::Outcome& testOutcome)
                           { if (callback) service::sendRanking (exchange, label, callback, testOutcome); });
 }
 

@@ -15,25 +15,23 @@ public:
     Watch (Library& owner, std::string kindOfObject, std::string labelText, typename Base::Function callback)
         : Base (owner.executor, std::move (kindOfObject), std::move (labelText), std::move (callback)), library (owner), exchange (owner.exchange) {}
 
-    // Sends all data after the time that a server would need.
+    // Sends all data after a short wait, as a server would. A test can choose how long that takes, and what is sent.
     void sendAllSoon()
     {
         const auto call = kind + "::addCallback";
         library.calls.record (call, { label });
         const auto testOutcome = library.calls.takePlannedOutcome (call);
-        const auto delay = testOutcome.delay ? Milliseconds (*testOutcome.delay) : library.delay();
-        library.executor.postAfter (delay, [self = this->shared_from_this(), this, testOutcome] { sendFirstMessage (testOutcome); });
+        const auto wait = testOutcome.delay ? Milliseconds (*testOutcome.delay) : library.delay();
+        library.executor.postAfter (wait, [self = this->shared_from_this(), this, testOutcome] { sendFirstMessage (testOutcome); });
     }
 
     // Sends what has changed since the last message, unless that was only just sent.
     void checkForChanges (Clock::time_point now, bool isUrgent) override
     {
-        if (isTooEarly (now, isUrgent) || isBusy() || ended || needsSnapshot())
+        if (isTooEarly (now, isUrgent) || ! isReadyForUpdate())
             return;
-        const auto day = exchange.currentDay();
-        const auto count = changeCount();
-        const bool isNewDay = sentDay.exchange (day) != day;
-        const bool hasNewData = sentChangeCount.exchange (count) != count;
+        const bool isNewDay = replaceIfNew (sentDay, exchange.currentDay());
+        const bool hasNewData = replaceIfNew (sentChangeCount, changeCount());
         if (! isNewDay && ! hasNewData)
             return;
         nextUpdateTime = now + leastPause;
@@ -63,24 +61,32 @@ protected:
 
 private:
     bool isTooEarly (Clock::time_point now, bool isUrgent) const { return now < nextUpdateTime.load() && (! isUrgent || pausesEvenIfUrgent); }
+    bool isReadyForUpdate() const { return ! isBusy() && ! ended && ! needsSnapshot(); }
 
-    // Sends all data, but an empty message before them if the server can't be reached or a test wants that.
+    // Puts the present value in the place of the one that was sent last. False: they are the same.
+    template <typename Value> static bool replaceIfNew (std::atomic<Value>& sent, Value present) { return sent.exchange (present) != present; }
+
+    // Sends all data. An empty message comes first if the server can't be reached, or if a test wants one.
     void sendFirstMessage (const Outcome& testOutcome)
     {
-        if (testOutcome.kind == Outcome::Kind::failed || library.connection.isBlocked())
-            return sendEmptyMessageFirst (Status::failed);
-        if (testOutcome.kind != Outcome::Kind::normal)
-            return sendEmptyMessageFirst (Status::data);
-        runInTurn ([this] { sendSnapshotIfNeeded(); });
+        const bool isServerReached = testOutcome.kind != Outcome::Kind::failed && ! library.connection.isBlocked();
+        if (! isServerReached)
+            sendEmptyMessageFirst (Status::failed);
+        else if (testOutcome.kind != Outcome::Kind::normal)
+            sendEmptyMessageFirst (Status::data);
+        else
+            sendAll();
     }
 
     void sendEmptyMessageFirst (Status status)
     {
         runInTurn ([this, status] { send (Message {}, status); });
-        library.executor.postAfter (leastPause, [self = this->shared_from_this(), this] { runInTurn ([this] { sendSnapshotIfNeeded(); }); });
+        library.executor.postAfter (leastPause, [self = this->shared_from_this(), this] { sendAll(); });
     }
 
-    // Sends all data, unless the callback already got them through the present connection to the server.
+    void sendAll() { runInTurn ([this] { sendSnapshotIfNeeded(); }); }
+
+    // Sends all data, once for each connection to the server.
     void sendSnapshotIfNeeded()
     {
         const auto connection = library.connection.number();
@@ -88,8 +94,7 @@ private:
             return;
         sentDay = exchange.currentDay();
         sentChangeCount = changeCount();
-        const bool receiverHasOldData = connectionOfSnapshot != noConnection;
-        sendSnapshot (receiverHasOldData);
+        sendSnapshot (receiverHasOldData());
         nextUpdateTime = Clock::now() + leastPause;
         connectionOfSnapshot = connection;
     }
@@ -105,7 +110,8 @@ private:
             sendChanges();
     }
 
-    bool needsSnapshot() const { return connectionOfSnapshot == noConnection || connectionOfSnapshot != library.connection.number(); }
+    bool receiverHasOldData() const { return connectionOfSnapshot != noConnection; }
+    bool needsSnapshot() const { return ! receiverHasOldData() || connectionOfSnapshot != library.connection.number(); }
 
     static constexpr uint64_t noConnection = 0;
     std::atomic<uint64_t> connectionOfSnapshot { noConnection };         // the number of the one through which all data were sent

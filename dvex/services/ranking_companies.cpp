@@ -161,6 +161,16 @@ void listSoundShares (const Exchange& exchange, const std::vector<SoundShare>& s
 }
 }
 
+// The company at the top of a list of forecasts, with the figure that has brought it there.
+static FigureTable::Fact factOfFirst (const Exchange& exchange, const std::vector<Forecast>& listed, const char* title, bool onlyRaised)
+{
+    if (listed.empty())
+        return shareFact (exchange, title, {}, {});
+    const auto& first = listed.front();
+    const auto figure = onlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
+    return shareFact (exchange, title, first.code, figure);
+}
+
 // Lists the companies whose profit is expected to grow: all of them (kind yq_growth), or those of which more is expected than before (yq_up).
 void rankForecasts (Library& library, const std::string& kind, FigureTable& table)
 {
@@ -171,13 +181,11 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     table.facts = { { "预期利润增长", std::to_string (forecasts.size()) + "只" },
                     { "比上次上调", std::to_string (raisedCount) + "只", "下调" + std::to_string (loweredCount) + "只" } };
     const bool onlyRaised = kind == "yq_up";
+    const auto* order = onlyRaised ? "上调最多" : "增速最高";
     const auto listed = onlyRaised ? mostRaised (forecasts) : fastestGrowing (forecasts);
     if (! listed.empty())
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
-    const auto first = listed.empty() ? Forecast() : listed.front();
-    const auto figureOfFirst = onlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
-    const auto* order = onlyRaised ? "上调最多" : "增速最高";
-    table.facts.push_back (shareFact (exchange, order, first.code, figureOfFirst));
+    table.facts.push_back (factOfFirst (exchange, listed, order, onlyRaised));
     table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfShortened (listed.size(), order);
     listForecasts (exchange, listed, table);
 }

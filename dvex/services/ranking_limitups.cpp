@@ -13,7 +13,7 @@ namespace
 using market::Exchange;
 
 // On how many trading days in a row, up to this one, a share closed at its upper limit.
-int limitUpsInRow (const Exchange& exchange, const std::string& code, int day)
+int countLimitUpsInRow (const Exchange& exchange, const std::string& code, int day)
 {
     const auto endOfDay = market::midnightOf (day) + market::secondsPerDay;
     const auto latestBar = exchange.dayBars (code, 1, endOfDay);
@@ -23,20 +23,20 @@ int limitUpsInRow (const Exchange& exchange, const std::string& code, int day)
 }
 
 // A share that closed at its upper limit on one or more days in a row, and how it was traded on the next day.
-struct LimitUp { std::string code; int days = 0; v1::Dyna nextDay {}; };
+struct LimitUp { std::string code; int limitUpsInRow = 0; v1::Dyna nextDay {}; };
 
-// The shares that closed at their upper limit on this day. Those that did so on most days in a row come first.
+// The shares that closed at their upper limit on this day, with their trade on the next day. Those with most limit-ups in a row come first.
 std::vector<LimitUp> limitUpsOf (const Exchange& exchange, int day)
 {
     std::vector<LimitUp> shares;
     for (const auto& code : allShareCodes (exchange))
         shares.push_back ({ code });
-    market::parallelFor (shares.size(), [&] (size_t i) { shares[i].days = limitUpsInRow (exchange, shares[i].code, day); });
-    std::erase_if (shares, [] (const LimitUp& share) { return share.days == 0; });
-    std::ranges::stable_sort (shares, std::greater(), &LimitUp::days);
-    const auto quotes = exchange.quotesOn (codesOf (shares), market::midnightOf (day + 1));
+    market::parallelFor (shares.size(), [&] (size_t i) { shares[i].limitUpsInRow = countLimitUpsInRow (exchange, shares[i].code, day); });
+    std::erase_if (shares, [] (const LimitUp& share) { return share.limitUpsInRow == 0; });
+    std::ranges::stable_sort (shares, std::greater(), &LimitUp::limitUpsInRow);
+    const auto quotesOfNextDay = exchange.quotesOn (codesOf (shares), market::midnightOf (day + 1));
     for (size_t i = 0; i < shares.size(); ++i)
-        shares[i].nextDay = quotes[i];
+        shares[i].nextDay = quotesOfNextDay[i];
     return shares;
 }
 
@@ -86,14 +86,11 @@ void addNextDayFacts (const std::vector<LimitUp>& shares, const std::vector<doub
 // The share that closed at its upper limit on most days in a row, the next day included.
 FigureTable::Fact longestRowFact (const Exchange& exchange, const std::vector<LimitUp>& shares)
 {
-    LimitUp longest;
-    for (const auto& share : shares)
-    {
-        const int days = share.days + (isAtUpperLimit (share.nextDay) ? 1 : 0);
-        if (days > longest.days)
-            longest = { share.code, days };
-    }
-    return shareFact (exchange, "连续涨停最久", longest.code, std::to_string (longest.days) + "天");
+    const auto countDays = [] (const LimitUp& share) { return share.limitUpsInRow + (isAtUpperLimit (share.nextDay) ? 1 : 0); };
+    const auto longest = std::ranges::max_element (shares, {}, countDays);
+    if (longest == shares.end())
+        return shareFact (exchange, "连续涨停最久", {}, {});
+    return shareFact (exchange, "连续涨停最久", longest->code, std::to_string (countDays (*longest)) + "天");
 }
 
 void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, const std::string& dayName, FigureTable& table)
@@ -106,7 +103,7 @@ void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, 
         const auto& quote = share.nextDay;
         const bool wasTraded = quote.last > 0;
         const auto changeTo = [&] (double price) { return valueIf (wasTraded, 100 * (price / quote.previousClose - 1)); };
-        const std::vector<json::Value> cells { share.days, changeTo (quote.open), changeTo (quote.high), valueIf (wasTraded, quote.last),
+        const std::vector<json::Value> cells { share.limitUpsInRow, changeTo (quote.open), changeTo (quote.high), valueIf (wasTraded, quote.last),
                                                changeTo (quote.last), valueIf (wasTraded, quote.amount), fateOf (quote) };
         table.rows.push_back (rowOf (exchange, share.code, cells));
     }
@@ -131,32 +128,43 @@ void rankLimitUps (Library& library, const std::string&, FigureTable& table)
     listNextDay (exchange, shares, nameOfLastDay, table);
 }
 
+// The date of a limit-up, and by how many percent the share moved on the next day. Null: that day is still to come.
+static FigureTable::Row rowOfLimitUp (const v1::HisQuote& day, const v1::HisQuote* nextDay)
+{
+    const auto date = market::dateText (day.time);
+    if (nextDay == nullptr)
+        return plainRow ({ date, json::null(), json::null(), json::null() });
+    const auto changeTo = [nextDay] (double price) { return orNull (100 * (price / nextDay->previousClose - 1)); };
+    return plainRow ({ date, changeTo (nextDay->open), changeTo (nextDay->high), changeTo (nextDay->close) });
+}
+
 // A table for a share's page: on which days of the last year it closed at its upper limit, and how it moved on the day after each.
 Background backgroundOfLimitUps (Library& library, const std::string& code)
 {
     constexpr size_t rowsShown = 10;
     const auto& exchange = library.exchange;
     const auto& share = *exchange.find (code);
-    const auto bars = exchange.dayBars (code, daysOfBackground, exchange.now() + market::secondsPerDay);
+    const auto days = exchange.dayBars (code, daysOfBackground, exchange.now() + market::secondsPerDay);
     FigureTable table;
-    int limitUpCount = 0, nextDayCount = 0, risingNextDayCount = 0;
-    for (size_t i = bars.size(); i-- > 0;)               // the newest day first
+    std::vector<v1::HisQuote> nextDays;
+    const v1::HisQuote* nextDay = nullptr;
+    for (const auto& day : days | std::views::reverse)
     {
-        if (! market::isLimitUp (bars[i], share))
-            continue;
-        ++limitUpCount;
-        const auto date = market::dateText (bars[i].time);
-        const bool hasNextDay = i + 1 < bars.size();
-        const auto nextDay = hasNextDay ? bars[i + 1] : v1::HisQuote();
-        nextDayCount += hasNextDay;
-        risingNextDayCount += nextDay.close > nextDay.previousClose;
-        const auto changeTo = [&] (double price) { return valueIf (hasNextDay, 100 * (price / nextDay.previousClose - 1)); };
-        if (table.rows.size() < rowsShown)
-            table.rows.push_back (plainRow ({ date, changeTo (nextDay.open), changeTo (nextDay.high), changeTo (nextDay.close) }));
+        if (market::isLimitUp (day, share))
+        {
+            table.rows.push_back (rowOfLimitUp (day, nextDay));
+            if (nextDay != nullptr)
+                nextDays.push_back (*nextDay);
+        }
+        nextDay = &day;
     }
-    if (limitUpCount == 0)
+    if (table.rows.empty())
         return {};
-    table.title = "近一年涨停" + std::to_string (limitUpCount) + "次" + (nextDayCount > 0 ? "，次日上涨" + std::to_string (risingNextDayCount) + "次" : "");
+    table.title = "近一年涨停" + std::to_string (table.rows.size()) + "次";
+    const auto risingCount = std::ranges::count_if (nextDays, [] (const v1::HisQuote& day) { return day.close > day.previousClose; });
+    if (! nextDays.empty())
+        table.title += "，次日上涨" + std::to_string (risingCount) + "次";
+    table.rows.resize (std::min (table.rows.size(), rowsShown));
     table.columns = { { "日期" }, { "次日开盘", Kind::percent }, { "次日最高", Kind::percent }, { "次日收盘", Kind::percent } };
     return { table };
 }

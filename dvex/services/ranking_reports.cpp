@@ -12,6 +12,7 @@ namespace service
 namespace
 {
 using market::Article;
+constexpr const char *tableOfNewest = "sd_reports", *tableOfRaisedRatings = "yb_up", *tableOfFirst = "yb_first", *poolOfPapers = "YanBaoCeLue";
 
 // The newest research papers, at least as many as a table shows. They are read day by day, until there are enough.
 std::vector<Article> newestPapers (const market::Articles& articles, int64_t until)
@@ -60,12 +61,12 @@ Selection selectRaisedRatings (const Library& library, int64_t until)
     return selection;
 }
 
-// The papers of a page: those that raise a rating (kind yb_up), the first ones on a company (yb_first), or else the newest.
+// The papers of a table: those that raise a rating, the first ones on a company, or else the newest.
 Selection selectPapers (const Library& library, const std::string& kind, int64_t until)
 {
-    if (kind == "yb_up")
+    if (kind == tableOfRaisedRatings)
         return selectRaisedRatings (library, until);
-    if (kind == "yb_first")
+    if (kind == tableOfFirst)
         return { "首次覆盖", library.articles.firstPapers (until, maxTableRows) };
     return { "研报", newestPapers (library.articles, until) };
 }
@@ -121,14 +122,14 @@ void addRatings (const std::vector<std::string>& ratings, FigureTable& table)
 void rankReports (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const bool isAlwaysUpToDate = kind == "sd_reports";
-    const auto lastUpdate = isAlwaysUpToDate ? exchange.now() : Pool::find ("YanBaoCeLue")->updateTime (library);
+    const bool isAlwaysUpToDate = kind == tableOfNewest;
+    const auto lastUpdate = isAlwaysUpToDate ? exchange.now() : Pool::find (poolOfPapers)->updateTime (library);
     auto selection = selectPapers (library, kind, lastUpdate);
     auto& papers = selection.papers;
     papers.resize (std::min (papers.size(), maxTableRows));
     const auto changes = priceChangesSince (papers, exchange);
     listPapers (papers, changes, table);
-    if (kind == "yb_up")
+    if (kind == tableOfRaisedRatings)
         addRatings (selection.ratings, table);
     const auto count = std::to_string (papers.size()) + "篇";
     table.facts = { { selection.title, count, papers.empty() ? "" : "自" + dayText (papers.back().time) } };

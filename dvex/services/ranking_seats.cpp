@@ -143,11 +143,15 @@ void addLargestTrades (const Exchange& exchange, const std::vector<ListedShare>&
         table.facts.push_back (shareFact (exchange, "最大一笔卖出", sale.code, sale.name + " " + moneyText (sale.money)));
 }
 
-// Adds how much more institutions bought than they sold, and the broker's branch that traded the largest number of different shares.
-void addMostActive (const Activity& institutions, const Activities& branches, FigureTable& table)
+// Adds how much more institutions bought than they sold.
+void addInstitutions (const Activity& institutions, FigureTable& table)
 {
-    if (! institutions.codes.empty())
-        table.facts.push_back (moneyFact ("机构净买入", institutions.sums.net(), "上榜" + std::to_string (institutions.codes.size()) + "只"));
+    table.facts.push_back (moneyFact ("机构净买入", institutions.sums.net(), "上榜" + std::to_string (institutions.codes.size()) + "只"));
+}
+
+// Adds the broker's branch that traded the largest number of different shares.
+void addMostActive (const Activities& branches, FigureTable& table)
+{
     if (branches.empty())
         return;
     const auto countCodes = [] (const auto& branch) { return branch.second.codes.size(); };
@@ -252,11 +256,13 @@ void rankSeats (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestSeatList (exchange);
-    auto activities = activityBySeat (newest.shares);
+    const auto activities = activityBySeat (newest.shares);
     listSeats (exchange, newest.shares, activities, table);
+    if (activities.contains (market::institutionSeat))
+        addInstitutions (activities.at (market::institutionSeat), table);
     auto branches = activities;
     branches.erase (market::institutionSeat);
-    addMostActive (activities[market::institutionSeat], branches, table);
+    addMostActive (branches, table);
     addLargestTrades (exchange, newest.shares, table);
     std::vector<NamedMoney> nets;
     for (const auto& [name, activity] : branches)

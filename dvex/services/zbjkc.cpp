@@ -6,36 +6,34 @@
 
 namespace
 {
-enum Status { live = 1, notBegun = 2, over = 3, none = 4 };
+constexpr int live = 1, notBegun = 2, over = 3, none = 4;        // the state of a lesson, as pages know it
 
 constexpr int64_t hour = 3600;
 
 struct Room
 {
-    const char* channel;
-    const char* title;
-    const char* teacher;
-    Status status;
-    bool recorded;
-    int beginsIn;                                        // hours after the last full hour
+    int number;
+    const char *channel, *title, *teacher;
+    int status, beginsIn;                                // beginsIn: how many hours after the last full hour
+    bool isRecorded;
 };
-constexpr Room rooms[] { { "twkzbj", "盘中热点梳理", "陈知远", live, false, 0 },
-                         { "TwkZbjFourMarketing", "如何看懂资金流向", "林以安", notBegun, false, 1 },
-                         { "TwkZbjSixMarketing", "早盘复盘与策略", "周克明", over, false, -1 },
-                         { "TwkZbjSixService", "强势板块复盘", "许听澜", over, true, -2 } };
+constexpr Room rooms[] { { 0, "twkzbj", "盘中热点梳理", "陈知远", live, 0, false },
+                         { 1, "TwkZbjFourMarketing", "如何看懂资金流向", "林以安", notBegun, 1, false },
+                         { 2, "TwkZbjSixMarketing", "早盘复盘与策略", "周克明", over, -1, false },
+                         { 3, "TwkZbjSixService", "强势板块复盘", "许听澜", over, -2, true } };
 
-// The present lesson in a live room. An unknown room has a lesson without content.
+// The lesson in a live room, which takes an hour. It is empty if there is no such room.
 json::Object lessonOf (const service::Library& library, const std::string& channel)
 {
     const auto room = std::ranges::find (rooms, channel, &Room::channel);
     if (room == std::end (rooms))
-        return { { "title", "" }, { "nickname", "" }, { "start", "" }, { "end", "" }, { "url", "" }, { "status", int { none } }, { "hasvod", 0 } };
+        return { { "title", "" }, { "nickname", "" }, { "start", "" }, { "end", "" }, { "url", "" }, { "status", none }, { "hasvod", 0 } };
 
-    const auto lastFullHour = library.exchange.now() / hour * hour;
-    const auto start = lastFullHour + room->beginsIn * hour, end = start + hour;
-    const auto roomNumber = room - rooms, lessonId = start / hour * 10 + roomNumber;
+    const auto presentHour = library.exchange.now() / hour, hourOfLesson = presentHour + room->beginsIn;
+    const auto start = hourOfLesson * hour, end = start + hour;
+    const auto lessonId = hourOfLesson * 10 + room->number;
     return { { "title", room->title }, { "nickname", room->teacher }, { "start", market::clockText (start) }, { "end", market::clockText (end) },
-             { "url", "http://live.tarnwick.test/room" }, { "status", int { room->status } }, { "hasvod", int { room->recorded } },
+             { "url", "http://live.tarnwick.test/room" }, { "status", room->status }, { "hasvod", room->isRecorded ? 1 : 0 },
              { "id", lessonId }, { "rid", lessonId } };
 }
 

@@ -57,17 +57,18 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Answers with all limit-ups of today. Subscribers are sent what is new since the first answer.
+    // Answers with all limit-ups of today. After the first answer, subscribers are sent what is new.
     void answer (const char* request, JsonCallback callback)
     {
         service::answer (request, {}, std::move (callback), [this] (service::Library& library)
         {
             const auto today = library.limitUps.today();
             const std::lock_guard lock (mutex);
-            if (lastSent == nullptr)
+            const bool isFirstAnswer = lastSent == nullptr;
+            if (isFirstAnswer)
                 lastSent = today;
-            const Day emptyDay;
-            return service::numbered (findNew (emptyDay, *today)).text();
+            const Day dayWithoutLimitUps;
+            return service::numbered (findNew (dayWithoutLimitUps, *today)).text();
         });
     }
 
