@@ -50,18 +50,18 @@ int filterAlternately (const KernelCall& call)
 // Whether the condition of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
 bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001; }
 
-// The first bar at which IF (condition, A, B) has a result: each series that the condition chooses must have begun.
+// The first bar at which IF (condition, A, B) has a result. If it chooses a series that has not begun, all results wait for that series.
 int findFirstChoice (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
-    const int firstBarOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
-    int firstResult = condition.firstValid;
-    for (int bar = condition.firstValid; bar < firstBarOfBoth; ++bar)
+    const int earlierStart = std::min (a.firstValid, b.firstValid), laterStart = std::max (a.firstValid, b.firstValid);
+    for (int bar = condition.firstValid; bar < std::min (laterStart, call.barCount); ++bar)
     {
         const KernelInput& chosen = isConditionTrue (condition.values[bar]) ? a : b;
-        firstResult = std::max (firstResult, chosen.firstValid);
+        if (chosen.firstValid == laterStart)
+            return laterStart;
     }
-    return firstResult;
+    return std::max (condition.firstValid, earlierStart);
 }
 
 // IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B. Reading both each time is faster.
