@@ -77,14 +77,15 @@ void loadAttributes (ArchiveReader& archive, OutputAttributes& output)
     output.option = archive.read<uint8_t>();
 }
 
-// Some formula files have a table of jump targets, and each jump of the program contains a place in it. This puts the target itself into the jump.
+// Some formula files keep the targets of all jumps in a table. This replaces the index in each jump by the target itself.
 void resolveJumps (std::vector<Instruction>& instructions, const std::vector<int32_t>& jumpTargets)
 {
     for (auto& instruction : instructions)
     {
         const bool isJump = instruction.opcode == opJump || instruction.opcode == opJumpIfNot;
-        if (isJump && instruction.operand < jumpTargets.size())
-            instruction.operand = static_cast<uint32_t> (jumpTargets[instruction.operand]);
+        const uint32_t index = instruction.operand;
+        if (isJump && index < jumpTargets.size())
+            instruction.operand = static_cast<uint32_t> (jumpTargets[index]);
     }
 }
 

@@ -22,7 +22,7 @@ std::string getFullName (const std::string& name)
 
 std::mutex instanceMutex;
 std::unique_ptr<CFormulaMgr> instance;
-std::atomic<CFormulaMgr*> instancePointer { nullptr };
+std::atomic<CFormulaMgr*> availableInstance { nullptr };
 std::atomic<bool> instanceDeleted { false };
 
 }
@@ -30,23 +30,23 @@ std::atomic<bool> instanceDeleted { false };
 // The formulas of the program, made at the first call. Null once they have been deleted at the program's end. May be called on every thread.
 CFormulaMgr* CFormulaMgr::getInstance()
 {
-    if (auto* existing = instancePointer.load())
+    if (auto* existing = availableInstance.load())
         return existing;
     const std::lock_guard lock (instanceMutex);
     if (instance == nullptr && ! instanceDeleted)
     {
         instance = std::make_unique<CFormulaMgr>();
-        instancePointer = instance.get();
+        availableInstance = instance.get();
     }
     return instance.get();
 }
 
-// Hands over the formulas. Their files are written when they are deleted, and nobody should have to wait for that.
+// Takes the formulas away from the rest of the program, so that they can be deleted.
 static std::unique_ptr<CFormulaMgr> takeInstance()
 {
     const std::lock_guard lock (instanceMutex);
     instanceDeleted = true;
-    instancePointer = nullptr;
+    availableInstance = nullptr;
     return std::move (instance);
 }
 
@@ -103,20 +103,22 @@ CFormulaMgr::Formulas CFormulaMgr::collectFormulasOfTypeAndGroup (int type, cons
     return collect ([&] (auto& formula) { return formula.formulaType == type && formula.getGroupText() == groupText; });
 }
 
+// Leaves out the formulas of the program's own services that aren't in the list of these services.
+static void removeUnlisted (auto& formulas, const auto& list)
+{
+    std::erase_if (formulas, [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (list, formula) == list.end(); });
+}
+
 // Finds formulas by a part of their names, the shortest name first.
 CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, bool all) const
 {
     if (keyword.empty())
         return {};
     const std::string word = toUpperAscii (keyword);
-    auto found = collect ([&] (auto& formula)
-    {
-        return (all || formula.isCommon) && toUpperAscii (formula.getName()).find (word) != std::string::npos;
-    });
-    const auto listed = getListedFormulas();
-    const auto isHidden = [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (listed, formula) == listed.end(); };
-    std::erase_if (found, isHidden);
-    std::stable_sort (found.begin(), found.end(), [] (auto& a, auto& b) { return a->getName().size() < b->getName().size(); });
+    auto found = all ? getAllFormulas() : collectCommonFormulas();
+    std::erase_if (found, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (word) == std::string::npos; });
+    removeUnlisted (found, getListedFormulas());
+    std::ranges::stable_sort (found, {}, [] (auto& formula) { return formula->getName().size(); });
     return found;
 }
 

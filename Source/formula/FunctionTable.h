@@ -41,10 +41,11 @@ template <typename Value> std::unordered_map<int, Value> indexByFunction (std::i
 // The number by which drawings know the function that made them, such as 1 for DRAWICON. 0 for functions that draw nothing.
 constexpr int getDrawCode (int id)
 {
-    constexpr int drawIcon = 331, drawTextEx = 336, drawNumber = 53121, drawBand = 53138;
+    constexpr int drawIcon = 331, drawTextEx = 336, codeOfDrawIcon = 1;
+    constexpr int drawNumber = 53121, drawBand = 53138, codeOfDrawNumber = 12;
     if (id >= drawIcon && id <= drawTextEx)
-        return id - drawIcon + 1;
+        return codeOfDrawIcon + (id - drawIcon);
     if (id >= drawNumber && id <= drawBand)
-        return id - drawNumber + 12;
+        return codeOfDrawNumber + (id - drawNumber);
     return 0;
 }

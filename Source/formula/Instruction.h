@@ -33,10 +33,7 @@ struct Instruction
     int32_t opcode = 0;
     uint32_t operand = 0;
 
-    static Instruction withConstant (int32_t opcode, float value)
-    {
-        return { opcode, std::bit_cast<uint32_t> (value) };
-    }
+    static Instruction withConstant (int32_t opcode, float value) { return { opcode, std::bit_cast<uint32_t> (value) }; }
 
     // An instruction with four numbers below 256. The first one is in the lowest byte.
     static Instruction withBytes (int32_t opcode, uint32_t first, uint32_t second, uint32_t third = 0, uint32_t fourth = 0)
@@ -72,10 +69,7 @@ struct Instruction
 static_assert (sizeof (Instruction) == 8);
 
 // A quoted reference: another formula (or security) and its output.
-struct ReferenceRecord
-{
-    std::string name, output;
-};
+struct ReferenceRecord { std::string name, output; };
 
 constexpr int maxInstructions = 64000;                // what the stored form holds
 constexpr int maxParameters = 16;

@@ -71,9 +71,10 @@ constexpr int noLineStyle = 0;
 int getLineStyle (std::string_view word)
 {
     constexpr int idOfStick = 674, styleOfStick = 2;
-    const auto* entry = findFunction (word);
-    const bool isLineStyle = entry != nullptr && entry->category == FormulaFunction::lineStyleCategory;
-    return isLineStyle ? entry->id - idOfStick + styleOfStick : noLineStyle;
+    const auto* function = findFunction (word);
+    if (function == nullptr || function->category != FormulaFunction::lineStyleCategory)
+        return noLineStyle;
+    return styleOfStick + (function->id - idOfStick);
 }
 
 // The colour with this name, such as RED or FF66CC. What can't be read is black.

@@ -31,8 +31,10 @@ int Winner_Calc::calculate (Question question, double shareCount, std::span<cons
     for (int bar = 0; bar < static_cast<int> (bars.size()); ++bar)
     {
         addTrades (bars[static_cast<size_t> (bar)], allShares);
-        if (bar >= argument.firstValid)
-            out[bar] = question == Question::cost ? getCost (getValue (argument, bar)) : getWinner (getValue (argument, bar));
+        if (bar < argument.firstValid)
+            continue;
+        const double value = getValue (argument, bar);
+        out[bar] = question == Question::cost ? getCost (value) : getWinner (value);
     }
     return argument.firstValid;
 }
@@ -52,12 +54,12 @@ bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 // The lowest bucket whose price isn't below this one. If only a tenth of a bucket is missing, that still counts as the same price.
 int Winner_Calc::findBucketFrom (double price) const { return toWholeBuckets ((price - lowestPrice) / bucketWidth + 0.9); }
 
-// Takes the shares that were traded at a bar from all holders alike, and gives them to new ones, who have paid the prices of this bar.
+// Gives the shares that were traded at a bar to new owners, who have paid its prices. All former owners lose the same percentage of their shares.
 void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
 {
     const double soldPart = getTradedPart (static_cast<double> (bar.volume), shareCount), keptPart = 1 - soldPart;
-    for (int k = lowestBucket; k <= highestBucket; ++k)
-        holdings[static_cast<size_t> (k)] *= keptPart;
+    for (int bucket = lowestBucket; bucket <= highestBucket; ++bucket)
+        holdings[static_cast<size_t> (bucket)] *= keptPart;
     totalHoldings *= keptPart;
     addHoldings (bar, soldPart);
 }
@@ -78,16 +80,14 @@ void Winner_Calc::addHoldings (const v1::HisQuote& bar, double newHoldings)
 // WINNER: which part of all shares was bought at this price or below, from 0 to 1. It is 1 only if all were.
 double Winner_Calc::getWinner (double price) const
 {
-    if (totalHoldings < smallestNonZero)
+    const double bucketOfPrice = (price - lowestPrice) / bucketWidth;
+    if (totalHoldings < smallestNonZero || bucketOfPrice >= highestBucket)
         return 1;
     if (std::isnan (price) || price < lowestPrice)
         return 0;
-    const double bucket = (price - lowestPrice) / bucketWidth;
-    if (bucket >= highestBucket)
-        return 1;
     double boughtBelow = 0;
-    for (int k = lowestBucket; k <= static_cast<int> (bucket); ++k)
-        boughtBelow += holdings[static_cast<size_t> (k)];
+    for (int bucket = lowestBucket; bucket <= static_cast<int> (bucketOfPrice); ++bucket)
+        boughtBelow += holdings[static_cast<size_t> (bucket)];
     return std::min (boughtBelow / totalHoldings, nearlyAll);
 }
 
@@ -107,11 +107,10 @@ double Winner_Calc::findPrice (double wantedSum, int firstBucket, int step) cons
     int bucket = firstBucket;
     for (; bucket >= lowestBucket && bucket <= highestBucket; bucket += step)
     {
-        const double inBucket = holdings[static_cast<size_t> (bucket)];
-        sum += inBucket;
-        const double surplus = sum - wantedSum;
-        if (surplus > 0)
-            return getPrice (bucket - step * (surplus / inBucket));
+        const double holdingsHere = holdings[static_cast<size_t> (bucket)];
+        sum += holdingsHere;
+        if (sum > wantedSum)
+            return getPrice (bucket - step * (sum - wantedSum) / holdingsHere);
     }
     return getPrice (bucket);
 }

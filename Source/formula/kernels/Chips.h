@@ -8,10 +8,7 @@
 class Winner_Calc
 {
 public:
-    // cost: the price below which a part of the holdings was bought, given in percent. winner: which part was bought below a price, 0 to 1.
     enum class Question { cost, winner };
-
-    // argument: one value per bar, or a number. Gives the index of the first valid result.
     int calculate (Question question, double shareCount, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out);
 
 private:

@@ -113,26 +113,26 @@ inline int cutToLength (double number) { return toLengthAfterAdding (0, number);
 inline int toWholeLength (double number) { return toLengthAfterAdding (0.1, number); }                    // cut off, but 4.9999 counts as 5
 
 // Whether there are enough bars for the first N of a function such as MA (X, N).
-inline bool isFirstLengthPossible (const KernelCall& call)
+inline bool hasEnoughBars (const KernelCall& call)
 {
     const int first = getFirstCommonBar (call), barsFromThere = call.barCount - first;
     const double n = call.argument2.values[first];
     return n > 0 && std::floor (n) <= barsFromThere;
 }
 
-// Computes a function of the last N values at each bar, such as their average. Returns the first bar that has N values.
-template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
+// Computes a function of the last N values at each bar, such as their average. Bars with fewer than N values get no result.
+template <auto function> int computeFromLastValues (const KernelCall& call)
 {
-    if (! isFirstLengthPossible (call))
+    if (! hasEnoughBars (call))
         return noResult;
-    const KernelInput &x = call.argument1, &n = call.argument2;
+    const double *x = call.argument1.values, *n = call.argument2.values;
     int firstResult = noResult;
     for (int bar = getFirstCommonBar (call); bar < call.barCount; ++bar)
     {
-        const int length = std::max (cutToLength (n.values[bar]), 1), start = bar - length + 1;
-        const bool hasEnoughValues = start >= x.firstValid;
-        call.out[bar] = hasEnoughValues ? function (x.values + start, length) : invalidValue;
-        if (hasEnoughValues && firstResult == noResult)
+        const int length = std::max (cutToLength (n[bar]), 1), start = bar - length + 1;
+        const bool hasResult = start >= call.argument1.firstValid;
+        call.out[bar] = hasResult ? function (x + start, length) : invalidValue;
+        if (hasResult && firstResult == noResult)
             firstResult = bar;
     }
     return firstResult;
@@ -153,7 +153,6 @@ inline int averageWithWeights (const KernelCall& call, double newWeight, double 
 class ValueCounter
 {
 public:
-    // Counts, for each bar, the values before it for which the condition holds.
     template <typename Condition> ValueCounter (const KernelInput& series, int barCount, Condition holds)
         : countsBefore (static_cast<size_t> (barCount) + 1)
     {
@@ -169,7 +168,4 @@ private:
 };
 
 // Whether a comes before b in ascending order. Values that are no numbers (NaN) come last.
-inline bool isLess (double a, double b)
-{
-    return a < b || (std::isnan (b) && ! std::isnan (a));
-}
+inline bool isLess (double a, double b) { return a < b || (std::isnan (b) && ! std::isnan (a)); }

@@ -30,21 +30,23 @@ int cross (const KernelCall& call)
     return firstBar;
 }
 
-// ALTFILTER (signals, opposite signals): of several signals in a row only the first stays, until an opposite one has come.
+bool hasSignal (const KernelInput& series, int bar) { return bar >= series.firstValid && std::abs (series.values[bar]) > 0.00001; }
+
+// ALTFILTER (A, B): keeps the first signal of A, and the first one after each signal of B. It replaces all others by 0.
 int filterAlternately (const KernelCall& call)
 {
-    const auto &signals = call.argument1, &opposites = call.argument2;
-    const auto isSignal = [] (double value) { return std::abs (value) > 0.00001; };
-    bool hasSignalCome = false;
-    for (int bar = signals.firstValid; bar < call.barCount; ++bar)
+    const KernelInput &a = call.argument1, &b = call.argument2;
+    bool isNextKept = true;
+    for (int bar = a.firstValid; bar < call.barCount; ++bar)
     {
-        if (bar >= opposites.firstValid && isSignal (opposites.values[bar]))
-            hasSignalCome = false;
-        const double value = signals.values[bar];
-        call.out[bar] = hasSignalCome && isSignal (value) ? 0 : value;
-        hasSignalCome = hasSignalCome || isSignal (value);
+        if (hasSignal (b, bar))
+            isNextKept = true;
+        const bool isSignal = hasSignal (a, bar);
+        call.out[bar] = isSignal && ! isNextKept ? 0 : a.values[bar];
+        if (isSignal)
+            isNextKept = false;
     }
-    return signals.firstValid;
+    return a.firstValid;
 }
 
 // Whether the condition of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
@@ -100,9 +102,8 @@ int longCross (const KernelCall& call)
     int barsBelow = 0;
     for (int bar = firstBar; bar < call.barCount; ++bar)
     {
-        const int barsSoFar = bar - firstBar;
-        if (bar > firstResult)
-            call.out[bar] = a[bar] >= b[bar] && wasBelowLongEnough (n[bar], barsBelow, barsSoFar) ? 1 : 0;
+        const bool reachesB = a[bar] >= b[bar];
+        call.out[bar] = reachesB && wasBelowLongEnough (n[bar], barsBelow, bar - firstBar) ? 1 : 0;
         barsBelow = a[bar] < b[bar] ? barsBelow + 1 : 0;
     }
     call.out[firstResult] = 0;
@@ -131,16 +132,17 @@ bool wasTrueBetween (double barA, double barB, const KernelCall& call, const Val
     return falseValues.count (earlier, later) == 0;
 }
 
-// LAST (X, A, B): 1 where the condition X was true at all bars from A bars ago to B bars ago, or from the first bar on if B is 0. Otherwise 0.
+// LAST (X, A, B): 1 where the condition X was true at all bars between A bars ago and B bars ago, else 0. B = 0 stands for the first bar.
 int last (const KernelCall& call)
 {
+    const double *a = call.argument2.values, *b = call.argument3.values;
     const ValueCounter falseValues (call.argument1, call.barCount, [] (double x) { return ! isNonZero (x); });
     const int firstBar = getStart (call);
     for (int bar = firstBar; bar < call.barCount; ++bar)
     {
-        const double a = std::trunc (call.argument2.values[bar]), b = std::trunc (call.argument3.values[bar]);
-        const double barA = bar - a, barB = b == 0 ? firstBar : bar - b;
-        call.out[bar] = wasTrueBetween (barA, barB, call, falseValues) ? 1 : 0;
+        const double barsAgoA = std::trunc (a[bar]), barsAgoB = std::trunc (b[bar]);
+        const double otherEnd = barsAgoB == 0 ? firstBar : bar - barsAgoB;
+        call.out[bar] = wasTrueBetween (bar - barsAgoA, otherEnd, call, falseValues) ? 1 : 0;
     }
     return firstBar;
 }
@@ -185,37 +187,44 @@ double getValueAtSignal (const KernelCall& call, int signalBar)
     return setsOwnBar ? call.argument4.values[signalBar] : call.argument2.values[signalBar];
 }
 
-// Gives the N bars after each signal the value V of the signal, and all others their own value A. If several signals set a bar, the latest counts.
+// Removes the latest signals of SETVAL (signals, A, N, V) if they don't set this bar any more.
+void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, int bar)
+{
+    while (! signalBars.empty() && getFarthestBar (call, signalBars.back()) < bar)
+        signalBars.pop_back();
+}
+
+// SETVAL (signals, A, N, V) gives the N bars after a signal the value V of the signal. All other bars get their own value A.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
-    std::vector<int> activeSignals;
+    std::vector<int> earlierSignals;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        while (! activeSignals.empty() && getFarthestBar (call, activeSignals.back()) < bar)
-            activeSignals.pop_back();
-        call.out[bar] = activeSignals.empty() ? a[bar] : v[activeSignals.back()];
+        removeEndedSignals (earlierSignals, call, bar);
         if (isNonZero (signals[bar]))
         {
             call.out[bar] = getValueAtSignal (call, bar);
-            activeSignals.push_back (bar);
+            earlierSignals.push_back (bar);
         }
+        else
+            call.out[bar] = earlierSignals.empty() ? a[bar] : v[earlierSignals.back()];
     }
 }
 
-// Gives the N bars before each signal the value V of the signal, if its N is negative. If several signals set a bar, the latest counts.
+// If the N of SETVAL (signals, A, N, V) is negative, as many bars before the signal get the value V of the signal.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
-    const double *signals = call.argument1.values, *v = call.argument4.values;
-    int64_t earliestSet = call.barCount;
+    const double *signals = call.argument1.values, *n = call.argument3.values, *v = call.argument4.values;
+    int64_t firstBarSet = call.barCount;
     for (int signalBar = call.barCount - 1; signalBar >= firstResult; --signalBar)
     {
-        if (! isNonZero (signals[signalBar]))
+        if (! isNonZero (signals[signalBar]) || n[signalBar] >= 0)
             continue;
-        const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult), end = std::min<int64_t> (signalBar, earliestSet);
-        for (int64_t bar = start; bar < end; ++bar)
+        const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
+        for (int64_t bar = start; bar < std::min<int64_t> (signalBar, firstBarSet); ++bar)
             call.out[bar] = v[signalBar];
-        earliestSet = std::min (earliestSet, start);
+        firstBarSet = std::min (firstBarSet, start);
     }
 }
 

@@ -19,7 +19,7 @@ double getProbabilityUpTo (double x)
 // The price of an option by the formula of Black and Scholes, and how it reacts to changes. d1 and d2 are the usual names of terms in the formula.
 struct BlackScholes
 {
-    // What the owner of the option gets, less what he gives: a call lets him buy the asset for the strike price, and a put lets him sell it.
+    // The price of the option. A call lets its owner buy the asset for the strike price, and a put lets him sell it.
     double getPrice() const
     {
         const double asset = assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor;
@@ -30,7 +30,7 @@ struct BlackScholes
     double getDelta() const { return (getProbabilityUpTo (d1) - (isPut ? 1 : 0)) * yieldFactor; }
     double getGamma() const { return getDensity (d1) / (deviation * assetPrice) * yieldFactor; }
 
-    // By how much the option's price changes when a day passes.
+    // By how much the option's price changes when a day passes, by the formula of Black and Scholes.
     double getTheta() const
     {
         const double lostTimeValue = getDensity (d1) * assetPrice * volatility / (2 * rootOfYears) * yieldFactor;

@@ -7,7 +7,7 @@
 #include <cmath>
 #include <cstdint>
 
-// The power of ten by which a number of this size is multiplied before its fraction is rounded away. So about 13 digits stay.
+// A number of this size is rounded to a multiple of 1 / scale, such as 0.01 if the scale is 100. So it keeps about 13 digits.
 inline double getScale (double size)
 {
     double scale = 1e14;
@@ -16,7 +16,8 @@ inline double getScale (double size)
     scale = size >= 1e4 ? 1e8 : scale;
     scale = size >= 1e6 ? 1e6 : scale;
     scale = size >= 1e8 ? 1e4 : scale;
-    return size >= 1e10 ? 1e2 : scale;
+    scale = size >= 1e10 ? 1e2 : scale;
+    return scale;
 }
 
 // Only numbers of such a size are rounded.
@@ -34,7 +35,7 @@ inline double roundToScale (double value, double scale)
 inline double getUpperLimit (double scale) { return 1e14 / scale; }
 inline double getLowerLimit (double scale) { return scale == 1e14 ? smallestRounded : getUpperLimit (scale) / 100; }
 
-// Whether all these numbers, after they are multiplied by the factor, are rounded with this scale.
+// Whether all these numbers, multiplied by the factor, are rounded to a multiple of 1 / scale.
 inline bool haveScale (double scale, const double* numbers, int count, double factor)
 {
     const double lowerLimit = getLowerLimit (scale), upperLimit = getUpperLimit (scale);
@@ -63,19 +64,7 @@ inline double removeRoundingError (double average, double newest)
     return isAlmostEqual (average, newest) ? newest : removeRoundingError (average);
 }
 
-// Multiplies some of the numbers by the factor and rounds them. getResult (index, product, rounded product) gives what replaces a number.
-template <typename Round, typename GetResult>
-void roundGroup (double* numbers, int begin, int end, double factor, Round round, GetResult getResult)
-{
-    VECTORISE_LOOP
-    for (int i = begin; i < end; ++i)
-    {
-        const double product = numbers[i] * factor;
-        numbers[i] = getResult (i, product, round (product));
-    }
-}
-
-// Multiplies all numbers by the factor and rounds them, in groups: if all numbers of a group have the same scale, that is faster.
+// Multiplies all numbers by the factor, and replaces each by getResult (index, product, rounded product).
 template <typename GetResult> void roundEach (double* numbers, int count, double factor, GetResult getResult)
 {
     constexpr int groupSize = 256;
@@ -84,9 +73,17 @@ template <typename GetResult> void roundEach (double* numbers, int count, double
         const int end = std::min (begin + groupSize, count);
         const double scale = getScale (std::abs (numbers[begin] * factor));
         if (haveScale (scale, numbers + begin, end - begin, factor))
-            roundGroup (numbers, begin, end, factor, [scale] (double number) { return roundToScale (number, scale); }, getResult);
+        {
+            VECTORISE_LOOP
+            for (int i = begin; i < end; ++i)
+                numbers[i] = getResult (i, numbers[i] * factor, roundToScale (numbers[i] * factor, scale));
+        }
         else
-            roundGroup (numbers, begin, end, factor, [] (double number) { return removeRoundingError (number); }, getResult);
+        {
+            VECTORISE_LOOP
+            for (int i = begin; i < end; ++i)
+                numbers[i] = getResult (i, numbers[i] * factor, removeRoundingError (numbers[i] * factor));
+        }
     }
 }
 
@@ -96,7 +93,7 @@ inline void removeRoundingErrors (double* sums, int count)
     roundEach (sums, count, 1, [] (int, double, double rounded) { return rounded; });
 }
 
-// Makes averages of sums by multiplying them by the factor. Each becomes the newest of its values if they are almost equal, and else is rounded.
+// Makes averages of sums by multiplying them by the factor. The average of equal values becomes exactly their value.
 inline void makeAverages (double* sums, int count, double factor, const double* newest)
 {
     roundEach (sums, count, factor, [=] (int i, double average, double rounded)

@@ -54,21 +54,22 @@ int sum (const KernelCall& call)
     return first;
 }
 
-// REF (X, N): the value of N bars ago. It begins where there is such a value. Should a later N be too large, the first value counts.
-int shiftForward (const KernelCall& call)
+int getEarlierBar (const KernelCall& call, int bar) { return bar - toWholeLength (call.argument2.values[bar]); }
+
+// REF (X, N): the value of N bars ago. The results begin at the first bar with such a value. If a later N is too large, the first value counts.
+int getEarlierValues (const KernelCall& call)
 {
     const KernelInput& x = call.argument1;
-    const auto getEarlierBar = [n = call.argument2.values] (int bar) { return bar - toWholeLength (n[bar]); };
     int firstResult = getFirstCommonBar (call);
-    while (firstResult < call.barCount && getEarlierBar (firstResult) < x.firstValid)
+    while (firstResult < call.barCount && getEarlierBar (call, firstResult) < x.firstValid)
         ++firstResult;
     for (int bar = firstResult; bar < call.barCount; ++bar)
-        call.out[bar] = x.values[std::max (getEarlierBar (bar), x.firstValid)];
+        call.out[bar] = x.values[std::max (getEarlierBar (call, bar), x.firstValid)];
     return firstResult;
 }
 
 // REFX (X, N): the value of N bars later, or the last one. Each bar has its own N.
-int shiftBack (const KernelCall& call)
+int getLaterValues (const KernelCall& call)
 {
     const int first = getFirstCommonBar (call), last = call.barCount - 1;
     for (int bar = first; bar <= last; ++bar)
@@ -114,7 +115,7 @@ double getAverage (const double* values, int length)
 // EMA (X, N): an average in which older values count less and less. Each bar has its own N.
 int exponentialAverage (const KernelCall& call)
 {
-    if (! isFirstLengthPossible (call))
+    if (! hasEnoughBars (call))
         return noResult;
     const double* x = call.argument1.values;
     const int first = getFirstCommonBar (call);
@@ -141,17 +142,18 @@ int dynamicAverage (const KernelCall& call)
     return first;
 }
 
-// BACKSET (X, N): 1 at each signal and at the N - 1 bars before it, and 0 at all others.
+// BACKSET (X, N): 1 at the last N bars up to each signal, and 0 at all others.
 int setBack (const KernelCall& call)
 {
     const double *signals = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
-    int earliestToSet = call.barCount;
+    int onesToWrite = 0;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
         if (isNonZero (signals[bar]))
-            earliestToSet = std::min (earliestToSet, bar - toWholeLength (n[bar]) + 1);
-        call.out[bar] = bar >= earliestToSet ? 1 : 0;
+            onesToWrite = std::max (onesToWrite, toWholeLength (n[bar]));
+        call.out[bar] = onesToWrite > 0 ? 1 : 0;
+        --onesToWrite;
     }
     return first;
 }
@@ -169,18 +171,18 @@ int findStartOfSum (double target, const double* values, int firstBar, int lastB
     return noResult;
 }
 
-// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A. Early bars that have too few values get no result.
+// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A. Bars before the last one with too few values get no result.
 int barsOfSum (const KernelCall& call)
 {
     const KernelInput &x = call.argument1, &a = call.argument2;
     const int first = getFirstCommonBar (call);
-    constexpr int64_t mostSteps = 300000000;
+    constexpr int64_t mostStepsInReasonableTime = 300000000;
     int64_t steps = 0;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
         const int start = findStartOfSum (getValue (a, bar), x.values, x.firstValid, bar);
         steps += bar - start;
-        if (start == noResult || steps > mostSteps)
+        if (start == noResult || steps > mostStepsInReasonableTime)
             return bar + 1;
         call.out[bar] = bar - start + 1;
     }
@@ -202,18 +204,19 @@ int filter (const KernelCall& call)
     return first;
 }
 
-// FILTERX (X, N): 1 at each signal, except for those within the N bars before another signal.
+// FILTERX (X, N): 1 at each signal, except for those within the N bars before another signal. All other bars get 0.
 int filterBack (const KernelCall& call)
 {
     const double *signals = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
-    int earliestToClear = call.barCount;
+    int barsToClear = 0;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
         const bool isSignal = isNonZero (signals[bar]);
-        call.out[bar] = isSignal && bar < earliestToClear ? 1 : 0;
+        call.out[bar] = isSignal && barsToClear <= 0 ? 1 : 0;
+        --barsToClear;
         if (isSignal)
-            earliestToClear = std::min (earliestToClear, bar - roundLength (n[bar]));
+            barsToClear = std::max (barsToClear, roundLength (n[bar]));
     }
     return first;
 }
@@ -235,11 +238,11 @@ template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
     int bestSoFar = first;
     for (int bar = first; bar < call.barCount; ++bar)
     {
-        if (! isBetter (x[bestSoFar], x[bar]))
+        const bool isOldBestBetter = isBetter (x[bestSoFar], x[bar]);
+        if (! isOldBestBetter)
             bestSoFar = bar;
         const int length = roundLength (n[bar]);
-        const int best = length == 0 ? bestSoFar : findBestBar<isBetter> (x, getWindowStart (call, bar, length), bar);
-        call.out[bar] = bar - best;
+        call.out[bar] = bar - (length == 0 ? bestSoFar : findBestBar<isBetter> (x, getWindowStart (call, bar, length), bar));
     }
     return first;
 }
@@ -254,17 +257,17 @@ int getConditionLength (const KernelCall& call, int bar)
 // ANY (X, N): 1 where the condition X was true at one or more of the last N bars, else 0.
 int any (const KernelCall& call)
 {
-    const auto isTrue = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) > 0.000001; };
-    const int firstResult = getFirstCommonBar (call);
-    int latestTrue = INT_MIN;
+    const double* x = call.argument1.values;
+    constexpr int never = INT_MIN;
+    int latestTrue = never;
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
-        if (isTrue (bar))
+        if (std::abs (x[bar]) > 0.000001)
             latestTrue = bar;
-        if (bar >= firstResult)
-            call.out[bar] = latestTrue > bar - getConditionLength (call, bar) ? 1 : 0;
+        const int firstOfLastBars = bar - getConditionLength (call, bar) + 1;
+        call.out[bar] = latestTrue >= firstOfLastBars ? 1 : 0;
     }
-    return firstResult;
+    return getFirstCommonBar (call);
 }
 
 // ALL (X, N): 1 where the condition X was true at each of the last N bars, else 0.
@@ -288,12 +291,12 @@ constexpr auto less = [] (double a, double b) { return a < b; };
 constexpr KernelRow rows[] {
     { "COUNT", Shape::twoSeries, count },
     { "SUM", Shape::twoSeries, sum, true },
-    { "REF", Shape::twoSeries, shiftForward },
-    { "REFX", Shape::twoSeries, shiftBack },
+    { "REF", Shape::twoSeries, getEarlierValues },
+    { "REFX", Shape::twoSeries, getLaterValues },
     { "BACKSET", Shape::twoSeries, setBack },
     { "HHV", Shape::twoSeries, extreme<greater>, true },
     { "LLV", Shape::twoSeries, extreme<less>, true },
-    { "MA", Shape::twoSeries, computeWindowsOfOwnLength<getAverage>, true },
+    { "MA", Shape::twoSeries, computeFromLastValues<getAverage>, true },
     { "EMA", Shape::twoSeries, exponentialAverage },
     { "DMA", Shape::twoSeries, dynamicAverage },
     { "SUMBARS", Shape::seriesAndNumber, barsOfSum },
