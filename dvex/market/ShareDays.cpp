@@ -12,19 +12,12 @@ namespace market
 {
 constexpr uint64_t tradesOfDay = 0x70, flowsOfDay = 0x71, walkOfMarket = 0x5a9e;           // subjects of random numbers
 
-// Estimates the price some minutes ago, from the last prices of that minute and of the one before.
+// Estimates the price some minutes ago from the prices at the start and at the end of that minute.
 static int priceMinutesAgo (int minutesAgo, const PathView& minutes, Progress now)
 {
-    const Progress then { .minute = std::max (0, now.minute - minutesAgo), .slots = now.slots };
-    const int startPrice = minutes[std::max (0, then.minute - 1)].last, endPrice = minutes[then.minute].last;
-    return startPrice + (endPrice - startPrice) * then.slots / slotsPerMinute;
-}
-
-// The number of the latest slot in which something was traded, counted from 1; 0 if nothing was.
-static int latestSlotWithTrade (std::span<const SlotTrade> slots)
-{
-    const auto latest = std::ranges::find_if (slots.rbegin(), slots.rend(), &SlotTrade::hasTrade);
-    return static_cast<int> (slots.rend() - latest);
+    const int minute = std::max (0, now.minute - minutesAgo), minuteBefore = std::max (0, minute - 1);
+    const int startPrice = minutes[minuteBefore].last, endPrice = minutes[minute].last;
+    return startPrice + (endPrice - startPrice) * now.slots / slotsPerMinute;
 }
 
 // What is kept of a share for its present day.
@@ -41,17 +34,17 @@ struct ShareDays::State
     std::array<Minute, 32> keptMinutes;
     int        firstKeptMinute = 0, endOfKeptMinutes = 0;
 
-    struct { int nextMinute = 0, latestWithTrade = -1, high = 0, low = 0; int64_t lots = 0, amount = 0; } sums; // of the minutes before `nextMinute`
+    struct { int minutes = 0, latestWithTrade = -1, lastPrice = 0, high = 0, low = 0; int64_t lots = 0, amount = 0; } finished;
     struct { int nextMinute = 0; int64_t count = 0; } slotsWithTrade;
     FlowsByMinute flows;                                 // up to the end of the running minute
     int        minuteOfLoadedTrades = -1;
     SlotTrades loadedTrades;
-    struct { int minute = -1; int64_t lots = 0, time = 0; } latestTrade; // of the minutes that are over; found only when it is asked for
+    struct LatestTrade { int minute = -1; int64_t lots = 0, time = 0; } latestTrade;     // found only when it is asked for
 
     // Sets all sums of the day back to the opening.
     void resetSums()
     {
-        sums = {};
+        finished = {};
         slotsWithTrade = {};
         flows = flowsAtOpening;
         minuteOfLoadedTrades = -1;
@@ -61,16 +54,17 @@ struct ShareDays::State
     // Adds the minutes that have ended since the last call to the day's sums.
     void addFinishedMinutes (const PathView& minutes, int runningMinute)
     {
-        for (; sums.nextMinute < runningMinute; ++sums.nextMinute)
+        for (; finished.minutes < runningMinute; ++finished.minutes)
         {
-            const auto& minute = minutes[sums.nextMinute];
+            const auto& minute = minutes[finished.minutes];
+            finished.lastPrice = minute.last;
             if (minute.lots == 0)
                 continue;
-            sums.latestWithTrade = sums.nextMinute;
-            sums.high = std::max (sums.high, minute.high);
-            sums.low = sums.low == 0 ? minute.low : std::min (sums.low, minute.low);
-            sums.lots += minute.lots;
-            sums.amount += minute.amount;
+            finished.latestWithTrade = finished.minutes;
+            finished.high = std::max (finished.high, minute.high);
+            finished.low = finished.low == 0 ? minute.low : std::min (finished.low, minute.low);
+            finished.lots += minute.lots;
+            finished.amount += minute.amount;
         }
     }
 
@@ -81,22 +75,26 @@ struct ShareDays::State
             slotsWithTrade.count += minutes.countSlotsWithTrade (slotsWithTrade.nextMinute);
     }
 
-    // The first minute that is needed to bring the day's figures up to date.
+    // The first minute that is needed to bring the day's figures up to date, among them the price five minutes ago.
     int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
     {
-        const int minuteOfEarliestPrice = runningMinute - 5;
-        const int firstForFlows = withFlows ? flows.nextMinute() : runningMinute;
-        const int firstForTradeCount = withTradeCount ? slotsWithTrade.nextMinute : runningMinute;
-        return std::min ({ minuteOfEarliestPrice, sums.nextMinute, firstForFlows, firstForTradeCount });
+        int first = std::min (finished.minutes, runningMinute - 5);
+        if (withFlows)
+            first = std::min (first, flows.nextMinute());
+        if (withTradeCount)
+            first = std::min (first, slotsWithTrade.nextMinute);
+        return std::max (0, first);
     }
 
     // The prices of the share now and some minutes ago, and what was traded today so far.
     ShareSnapshot tradeUntil (Progress now, const PathView& minutes)
     {
-        auto snapshot = tradeBefore (now.minute, minutes);
+        ShareSnapshot snapshot { .open = openingPrice(), .high = finished.high, .low = finished.low, .last = finished.lastPrice,
+                                 .lots = finished.lots, .amount = finished.amount, .slotsWithTrade = slotsWithTrade.count };
         const bool isMinuteRunning = now.minute < tradingMinutesPerDay && now.slots > 0;
         if (isMinuteRunning)
             addRunningMinute (minutes, now, snapshot);
+        snapshot.priceOfWaitingOrder = isMinuteRunning ? nextPrice (now.slots, snapshot.last) : snapshot.last;
         snapshot.opened = snapshot.lots > 0;
         snapshot.minuteAgo = priceMinutesAgo (1, minutes, now);
         snapshot.threeMinutesAgo = priceMinutesAgo (3, minutes, now);
@@ -104,14 +102,7 @@ struct ShareDays::State
         return snapshot;
     }
 
-    // The price of the share just before a minute, and what was traded today until then.
-    ShareSnapshot tradeBefore (int minute, const PathView& minutes) const
-    {
-        const int lastPrice = minutes[minute - 1].last;
-        return { .open = openingPrice(), .high = sums.high, .low = sums.low, .last = lastPrice, .priceOfWaitingOrder = lastPrice,
-                 .lots = sums.lots, .amount = sums.amount, .slotsWithTrade = slotsWithTrade.count };
-    }
-    int openingPrice() const { return allMinutes != nullptr ? allMinutes->firstPriceOf (0) : facts.bar.open; }
+    int  openingPrice() const { return allMinutes != nullptr ? allMinutes->firstPriceOf (0) : facts.bar.open; }
 
     // Adds the next trade of the day to a share's last price, its highest and lowest price, and the sums of its trade.
     static void addTrade (const SlotTrade& trade, ShareSnapshot& snapshot)
@@ -128,16 +119,30 @@ struct ShareDays::State
     // Adds what was traded in the running minute so far.
     void addRunningMinute (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        if (minuteOfLoadedTrades != now.minute)
-            minutes.fillTrades (now.minute, loadedTrades);
-        minuteOfLoadedTrades = now.minute;
+        loadTrades (now.minute, minutes);
         const auto tradesSoFar = std::span (loadedTrades).first (static_cast<size_t> (now.slots));
         for (const auto& trade : tradesSoFar)
             if (trade.hasTrade())
                 addTrade (trade, snapshot);
         if (snapshot.lastLots > 0)
-            snapshot.lastTime = timeOfTrade (now.minute, latestSlotWithTrade (tradesSoFar));
-        snapshot.priceOfWaitingOrder = nextPrice (now.slots, snapshot.last);
+            snapshot.lastTime = findLatestTrade (now.minute, tradesSoFar).time;
+    }
+
+    // Loads the trades of a minute, unless they are loaded already.
+    void loadTrades (int minute, const PathView& minutes)
+    {
+        if (minuteOfLoadedTrades != minute)
+            minutes.fillTrades (minute, loadedTrades);
+        minuteOfLoadedTrades = minute;
+    }
+
+    // Finds the size and the time of the latest trade in a minute.
+    LatestTrade findLatestTrade (int minute, std::span<const SlotTrade> trades) const
+    {
+        auto number = trades.size();
+        while (number > 1 && ! trades[number - 1].hasTrade())
+            --number;
+        return { minute, trades[number - 1].lots, slotTime (midnightOf (facts.bar.day), minute, static_cast<int> (number)) };
     }
 
     // The price of the next simulated trade in the running minute, or the last price if there is none.
@@ -155,14 +160,14 @@ struct ShareDays::State
             flows.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
         snapshot.flows = flows.soFar();
         snapshot.bought = flows.lotsBoughtSoFar();
-        if (runningMinute < tradingMinutesPerDay)
-            removeRestOfMinute (minutes[runningMinute], snapshot);
+        if (runningMinute == lastMinute)
+            removeTradeToCome (minutes[runningMinute], snapshot);
     }
 
-    // Removes what will only be traded in the rest of the running minute from the money flows of a snapshot.
-    void removeRestOfMinute (const Minute& wholeMinute, ShareSnapshot& snapshot) const
+    // Removes what is still to be traded in the running minute from the money flows of a snapshot.
+    void removeTradeToCome (const Minute& wholeMinute, ShareSnapshot& snapshot) const
     {
-        const auto amountSoFar = snapshot.amount - sums.amount, lotsSoFar = snapshot.lots - sums.lots;
+        const auto amountSoFar = snapshot.amount - finished.amount, lotsSoFar = snapshot.lots - finished.lots;
         snapshot.flows -= flows.ofLatestMinute();
         snapshot.flows += scaledFlows (flows.ofLatestMinute(), amountSoFar, wholeMinute.amount);
         if (wholeMinute.lots == 0)
@@ -171,27 +176,26 @@ struct ShareDays::State
         snapshot.bought += flows.lotsBoughtInLatestMinute() * lotsSoFar / wholeMinute.lots;
     }
 
-    int64_t timeOfTrade (int minute, int slot) const { return slotTime (midnightOf (facts.bar.day), minute, slot); }
-    bool isAheadOf (Progress now) const { return sums.nextMinute > now.minute; }
+    bool isAheadOf (Progress now) const { return finished.minutes > now.minute; }
+    bool isDayOver() const { return facts.isFromFile; }
     void reloadAtNextCall() { day = -1; }
     void forgetMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
     bool hasKept (int first, int last) const { return first >= firstKeptMinute && last < endOfKeptMinutes; }
     PathView viewOfKeptMinutes() const { return { .minutes = keptMinutes.data(), .firstMinute = firstKeptMinute, .seed = seedOfTrades }; }
 
-    // Keeps the minutes around the present one. At first, some shares keep fewer than others, so that not all need new ones at the same time.
-    void keepMinutes (const PathView& newDay, int presentMinute, int shareNumber)
+    // How many minutes to keep in advance. At first, this differs from share to share, so that not all need new ones at the same time.
+    int countMinutesAhead (int shareNumber) const { return endOfKeptMinutes == 0 ? 2 + shareNumber % 24 : 25; }
+
+    // Keeps the minutes around the present one.
+    void keepMinutes (const PathView& minutes, int presentMinute, int shareNumber)
     {
-        constexpr int minutesBefore = 6, minutesAfter = 25;
-        const bool isFirstTime = endOfKeptMinutes == 0;
-        const int minutesAhead = isFirstTime ? 2 + shareNumber % 24 : minutesAfter;
-        firstKeptMinute = std::max (0, presentMinute - minutesBefore);
-        endOfKeptMinutes = std::min (tradingMinutesPerDay, presentMinute + minutesAhead);
-        std::copy (newDay.minutes + firstKeptMinute, newDay.minutes + endOfKeptMinutes, keptMinutes.begin());
+        firstKeptMinute = std::max (0, presentMinute - 6);
+        endOfKeptMinutes = std::min (tradingMinutesPerDay, presentMinute + countMinutesAhead (shareNumber));
+        std::copy_n (&minutes[firstKeptMinute], endOfKeptMinutes - firstKeptMinute, keptMinutes.begin());
     }
 };
 
-ShareDays::ShareDays (const Directory& d, DailyModel& m, const Company& c)
-    : directory (d), model (m), company (c), states (d.shares().size()) {}
+ShareDays::ShareDays (const Directory& d, DailyModel& m, const Company& c) : directory (d), model (m), company (c), states (d.shares().size()) {}
 ShareDays::ShareDays (const ShareDays& other) : ShareDays (other.directory, other.model, other.company) {}
 ShareDays::~ShareDays() = default;
 
@@ -277,10 +281,10 @@ ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& shar
     if (state.allMinutes != nullptr)
         return { .minutes = state.allMinutes->view(), .owner = state.allMinutes };
     if (state.hasKept (std::max (0, first - 1), last))
-        return { .minutes = state.viewOfKeptMinutes(), .owner = nullptr };
-    const auto newDay = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
-    state.keepMinutes (newDay->view(), last, share.number);
-    return { .minutes = newDay->view(), .owner = newDay };
+        return { .minutes = state.viewOfKeptMinutes() };
+    const auto allMinutes = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
+    state.keepMinutes (allMinutes->view(), last, share.number);
+    return { .minutes = allMinutes->view(), .owner = allMinutes };
 }
 
 // Copies the minutes of the present day from `first` to `last`, and the minute before `first`.
@@ -296,15 +300,16 @@ void ShareDays::copyMinutes (const Share& share, int day, int first, int last, C
     out.ownerOfManualTrades = state.allMinutes;
 }
 
-// Takes back the new shares and dividends that a company has given since a day.
-static void undoPaymentsSince (int day, const std::vector<ExRights>& payments, DailyModel::CapitalChange& capital)
+// Finds a company's capital on an earlier day, by taking back the new shares and the dividends that it has given since.
+static DailyModel::CapitalChange capitalOn (int earlierDay, DailyModel::CapitalChange capital, const std::vector<ExRights>& payments)
 {
     for (const auto& payment : payments)
-        if (payment.day > day)
+        if (payment.day > earlierDay)
         {
             capital.shareFactor /= 1 + payment.newSharesPerTen / 10.0;
             capital.dividends -= payment.yield;
         }
+    return capital;
 }
 
 // The price in yuan at the end of a day. If `days` begin later, it is the price before the first of them.
@@ -314,35 +319,34 @@ static double priceAfter (int day, const std::vector<DayBar>& days)
     return next == days.begin() ? next->scale.price (next->previousClose) : std::prev (next)->scale.price (std::prev (next)->lastPrice());
 }
 
-// The closing price some days of trade before the last of `days`, lowered by the dividends paid since. 0 if there is none.
-static double closeBefore (const std::vector<DayBar>& days, int daysOfTrade)
+// The days before today, which is the last of `days`. The newest come first.
+static auto earlierDays (const std::vector<DayBar>& days) { return days | std::views::reverse | std::views::drop (1); }
+
+// The closing price of a share some days of trade ago, lowered by the dividends paid since. 0 if there was none yet.
+static double closeDaysAgo (int daysOfTrade, const std::vector<DayBar>& days)
 {
-    double dividendFactor = 1;
-    for (size_t today = days.size() - 1; today > 0; --today)
+    double dividendFactor = days.back().exRightsFactor;
+    for (const auto& day : earlierDays (days))
     {
-        const auto& dayBefore = days[today - 1];
-        dividendFactor *= days[today].exRightsFactor;
-        if (dayBefore.traded)
-            --daysOfTrade;
-        if (daysOfTrade == 0)
-            return dayBefore.close * dividendFactor;
+        if (day.traded && --daysOfTrade == 0)
+            return day.close * dividendFactor;
+        dividendFactor *= day.exRightsFactor;
     }
     return 0;
 }
 
-// How many lots were traded per minute, on average over the latest five days with trade before the last of `days`.
+// How many lots were traded per minute, on average over the latest five days of trade before today.
 static double usualLotsPerMinute (const std::vector<DayBar>& days)
 {
+    constexpr int minutesPerDay = 4 * 60;
     double lots = 0;
-    int daysWithTrade = 0;
-    for (size_t today = days.size() - 1; today > 0 && daysWithTrade < 5; --today)
-        if (const auto& dayBefore = days[today - 1]; dayBefore.traded)
-        {
-            lots += static_cast<double> (dayBefore.lots);
-            ++daysWithTrade;
-        }
-    constexpr int minutesWithoutAuction = tradingMinutesPerDay - 1;
-    return daysWithTrade > 0 ? lots / daysWithTrade / minutesWithoutAuction : 0;
+    int daysCounted = 0;
+    for (const auto& day : earlierDays (days) | std::views::filter (&DayBar::traded) | std::views::take (5))
+    {
+        lots += static_cast<double> (day.lots);
+        ++daysCounted;
+    }
+    return daysCounted > 0 ? lots / daysCounted / minutesPerDay : 0;
 }
 
 // How many lots were traded on the market's five days before the last of `days`.
@@ -381,16 +385,16 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
     return wasSuspended ? model.days (share, day - 40, day) : days;
 }
 
-// Adds what the circulating shares of a company were worth one, three and five days ago, and its dividends until then.
+// Adds what the circulating shares of a company were worth one, three and five days ago, and which dividends it had paid by then.
 void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange capital, const std::vector<DayBar>& days) const
 {
     const auto payments = model.exRights (share, day - DayFacts::daysAgo.back(), day);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
-        const int pastDay = day - DayFacts::daysAgo[i];
-        auto earlier = capital;
-        undoPaymentsSince (pastDay, payments, earlier);
-        facts.past[i] = { .value = share.circulatingShares * earlier.shareFactor * priceAfter (pastDay, days), .dividends = earlier.dividends };
+        const int earlierDay = day - DayFacts::daysAgo[i];
+        const auto earlierCapital = capitalOn (earlierDay, capital, payments);
+        const double earlierShares = share.circulatingShares * earlierCapital.shareFactor;
+        facts.past[i] = { .value = earlierShares * priceAfter (earlierDay, days), .dividends = earlierCapital.dividends };
     }
 }
 
@@ -407,23 +411,29 @@ void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const 
     facts.equity = report.equity;
 }
 
-// Finds what stays the same of a share all day.
-DayFacts ShareDays::findFacts (const Share& share, int day) const
+// Adds how a share is traded today, and how it was traded on the days before.
+static void addTrade (DayFacts& facts, const DailyModel& model, const Share& share, const std::vector<DayBar>& days)
 {
-    const auto capital = model.capitalChange (share, day);
-    DayFacts facts;
-    facts.isFromFile = model.isFromFile (share);
-    addCompany (facts, share, day, capital);
-    const auto days = latestDays (model, share, day);
-    if (days.empty())
-        return facts;
     facts.bar = days.back();
-    facts.close3Days = closeBefore (days, 3);
-    facts.close5Days = closeBefore (days, 5);
+    facts.close3Days = closeDaysAgo (3, days);
+    facts.close5Days = closeDaysAgo (5, days);
     facts.lotsPerMinute = usualLotsPerMinute (days);
     facts.lots5Days = lotsOfFiveDays (days);
     if (! share.isBShare())
         addInflows (facts, model, share, days);
+}
+
+// Finds the figures of a share that stay the same all day.
+DayFacts ShareDays::findFacts (const Share& share, int day) const
+{
+    DayFacts facts;
+    facts.isFromFile = model.isFromFile (share);
+    const auto capital = model.capitalChange (share, day);
+    addCompany (facts, share, day, capital);
+    const auto days = latestDays (model, share, day);
+    if (days.empty())
+        return facts;
+    addTrade (facts, model, share, days);
     addPastValues (facts, share, day, capital, days);
     return facts;
 }
@@ -459,7 +469,7 @@ bool ShareDays::isAtRest (const Share& share, int day) const
     return ! today.bar.traded || today.isFromFile;
 }
 
-// The prices of a share at a moment of the present day, and those figures of its trade until then that the caller needs.
+// The prices of a share at a moment of the present day, and the other figures of its trade that the caller needs.
 ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progress, unsigned figures, DayFacts* factsOut) const
 {
     auto& state = states[share.number];
@@ -467,7 +477,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     loadDay (state, share, day);
     if (factsOut != nullptr)
         *factsOut = state.facts;
-    const auto now = state.facts.isFromFile ? wholeDay : progress;
+    const auto now = state.isDayOver() ? wholeDay : progress;
     if (! state.facts.bar.traded || now.minute == 0)
         return {};
     auto snapshot = tradedSoFar (state, share, now, figures);
@@ -476,7 +486,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     return snapshot;
 }
 
-// Sums up the trade of a share from the opening to a moment of the present day.
+// Sums up the trade of a share on the present day until now. Only the minutes since the last call have to be added.
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned figures) const
 {
     const bool withFlows = (figures & flows) != 0, withTradeCount = (figures & tradeCount) != 0;
@@ -499,13 +509,9 @@ void ShareDays::addLatestTrade (State& state, const Share& share, ShareSnapshot&
 {
     if (snapshot.lastLots > 0)
         return;
-    const int minute = state.sums.latestWithTrade;
+    const int minute = state.finished.latestWithTrade;
     if (state.latestTrade.minute != minute)
-    {
-        const auto trades = tradesOf (state, share, minute);
-        const int slot = latestSlotWithTrade (trades);
-        state.latestTrade = { .minute = minute, .lots = trades[static_cast<size_t> (slot - 1)].lots, .time = state.timeOfTrade (minute, slot) };
-    }
+        state.latestTrade = state.findLatestTrade (minute, tradesOf (state, share, minute));
     snapshot.lastLots = state.latestTrade.lots;
     snapshot.lastTime = state.latestTrade.time;
 }
@@ -515,18 +521,17 @@ SlotTrades ShareDays::tradesOf (State& state, const Share& share, int minute) co
 {
     if (state.minuteOfLoadedTrades == minute)
         return state.loadedTrades;
-    const auto loaded = loadMinutes (state, share, minute, minute);
     SlotTrades trades;
-    loaded.minutes.fillTrades (minute, trades);
+    loadMinutes (state, share, minute, minute).minutes.fillTrades (minute, trades);
     return trades;
 }
 
-// Where the money flows of a day count an order: purchases and sales of super-large orders come first, then those of large, medium and small ones.
-static size_t placeInFlows (double yuan, bool isPurchase)
+// The money flow to which an order of this size belongs: that of super-large, large, medium or small purchases or sales.
+static int64_t& flowOfOrder (double yuan, bool isPurchase, Flows& flows)
 {
     constexpr std::array leastYuan { 1000000.0, 200000.0, 40000.0, 0.0 };
     const auto size = std::ranges::find_if (leastYuan, [&] (double least) { return yuan >= least; }) - leastYuan.begin();
-    return static_cast<size_t> (2 * size + (isPurchase ? 0 : 1));
+    return flows[static_cast<size_t> (2 * size + (isPurchase ? 0 : 1))];
 }
 
 // Whether somebody may trade a share by hand at this price, which is in price steps: it must lie within the price limits of the day.
@@ -541,43 +546,43 @@ static bool canTrade (const DayFacts& today, double price, int64_t volume)
 // Adds a user's trade to a simulated day, whose later prices go on from it.
 static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price, int64_t lots)
 {
-    auto newBar = oldDay.bar;
-    const auto newPath = std::make_shared<const DayPath> (oldDay.path->withTrade (now, price, lots, newBar));
-    const int64_t amount = price * lots, amountOfOthers = newBar.amount - amount;
+    auto newDay = oldDay;
+    newDay.path = std::make_shared<const DayPath> (oldDay.path->withTrade (now, price, lots, newDay.bar));
+    const int64_t amount = price * lots, amountOfOtherTrades = newDay.bar.amount - amount;
     const bool isPurchase = price >= (*oldDay.path)[now.minute].last;
-    auto newFlows = scaledFlows (oldDay.flows, amountOfOthers, oldDay.bar.amount);
-    newFlows[placeInFlows (newBar.scale.yuan (amount), isPurchase)] += amount;
-    return { .bar = newBar, .flows = newFlows, .path = newPath };
+    newDay.flows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);
+    flowOfOrder (newDay.bar.scale.yuan (amount), isPurchase, newDay.flows) += amount;
+    return newDay;
 }
 
-// Carries out a trade that a user enters by hand. Returns false if the share can't be traded at this price.
+// Adds a trade that a user enters by hand to the simulated day. Returns false if the share can't be traded at this price.
 bool ShareDays::trade (const Share& share, int day, Progress now, double yuan, int64_t volume)
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     loadDay (state, share, day);
-    const auto& today = state.facts.bar;
-    const double price = std::floor (yuan * today.scale.stepsPerYuan + 0.5);
-    if (! canTrade (state.facts, price, volume))
+    const auto& bar = state.facts.bar;
+    const double priceInSteps = std::floor (yuan * bar.scale.stepsPerYuan + 0.5);
+    if (! canTrade (state.facts, priceInSteps, volume))
         return false;
-    const auto lots = std::max<int64_t> (1, volume / today.scale.sharesPerLot);
-    const StoredDay dayWithoutTrade { .bar = today, .flows = model.flowsOf (share, today), .path = path (share, today) };
-    model.storeDay (share, dayWithTrade (dayWithoutTrade, now, static_cast<int> (price), lots));
+    const auto lots = std::max<int64_t> (1, volume / bar.scale.sharesPerLot);
+    const StoredDay oldDay { .bar = bar, .flows = model.flowsOf (share, bar), .path = path (share, bar) };
+    model.storeDay (share, dayWithTrade (oldDay, now, static_cast<int> (priceInSteps), lots));
     state.reloadAtNextCall();
     ++manualTrades;
     return true;
 }
 
-// Scales purchases and sales that add up to `amount`, so that they add up to `newAmount`, exactly.
+// Scales purchases and sales that add up to `amount`, so that they add up to `newAmount` without rounding errors.
 Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount)
 {
     const double factor = static_cast<double> (newAmount) / static_cast<double> (amount);
-    Flows runningTotals, scaled;
-    std::partial_sum (flows.begin(), flows.end(), runningTotals.begin());
-    for (auto& total : runningTotals)
+    Flows totals, scaledFlows;
+    std::partial_sum (flows.begin(), flows.end(), totals.begin());
+    for (auto& total : totals)
         total = total == amount ? newAmount : static_cast<int64_t> (static_cast<double> (total) * factor);
-    std::adjacent_difference (runningTotals.begin(), runningTotals.end(), scaled.begin());
-    return scaled;
+    std::adjacent_difference (totals.begin(), totals.end(), scaledFlows.begin());
+    return scaledFlows;
 }
 
 // Turns purchases and sales, which count price steps times lots, into yuan. `amount` is their sum.

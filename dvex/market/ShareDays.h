@@ -74,7 +74,7 @@ private:
     uint64_t seedOfTrades (const Share& share, int day) const;
     uint64_t seedOfFlows (const Share& share, int day) const;
     std::shared_ptr<const DayPath> findStoredMinutes (const Share& share, int day) const;
-    struct LoadedMinutes { PathView minutes; std::shared_ptr<const DayPath> owner; };
+    struct LoadedMinutes { PathView minutes; std::shared_ptr<const DayPath> owner {}; };
     LoadedMinutes loadMinutes (State& state, const Share& share, int first, int last) const;
     SlotTrades tradesOf (State& state, const Share& share, int minute) const;
     void   loadDay (State& state, const Share& share, int day) const;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "Averages.h"
 #include "Calendar.h"
@@ -13,7 +14,7 @@ namespace market
 namespace
 {
 constexpr int mostDaysOfList = 800, mostYearsOfList = 6;
-constexpr double mostLotsOwedPerShare = 4e-6, mostLotsReturnedPerShare = 2e-5;           // a lot is 100 shares
+constexpr double sharesPerLot = 100, mostLotsOwedPerShare = 4e-6, mostLotsReturnedPerShare = 2e-5;
 enum Subject : uint64_t { marginPart = 0xd2, forecastError = 0xd4, publishedKinds = 0xd5, shortPart = 0xda, marginTrades = 0xdb };
 
 enum BuyerFlag { funds = 1, privateFunds = 2, foreigners = 4, socialSecurity = 8, insurers = 16, marginBuyers = 512 };
@@ -38,14 +39,18 @@ int64_t earliestForecast (Occasion occasion, int64_t reportDay, int64_t firstDay
     return timeOfDate (year, 11, 5 + randomBelow (8, random));
 }
 
-// Makes up when analysts write about a company after its annual report, if they do. If it may lose money, they wait for its next report.
+// From which day on analysts write about a year of a company. If it may lose money, they wait for its next report.
+int64_t firstForecastDay (const Share& share, int year) { return share.mayLoseSomeYears ? Company::publishedOn (share, year, 1) + secondsPerDay : 0; }
+
+// Makes up the day on which analysts write about a company after its annual report, if they do.
 std::optional<int64_t> dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
 {
-    if (occasion == autumn && random % 2 != 0)
+    const bool isLeftOut = occasion == autumn && random % 2 != 0;
+    const auto firstDay = firstForecastDay (share, yearOf (reportDay));
+    const auto day = midnightOf (firstTradingDayFrom (earliestForecast (occasion, reportDay, firstDay, random)));
+    if (isLeftOut || day < firstDay)
         return std::nullopt;
-    const auto firstDayAllowed = share.mayLoseSomeYears ? Company::publishedOn (share, yearOf (reportDay), 1) + secondsPerDay : 0;
-    const auto day = midnightOf (firstTradingDayFrom (earliestForecast (occasion, reportDay, firstDayAllowed, random)));
-    return day >= firstDayAllowed ? std::optional (day) : std::nullopt;
+    return day;
 }
 
 // By what part a profit or loss has grown. Between a profit and a loss, only the sizes are compared.
@@ -81,22 +86,28 @@ double ShareFigures::priceEarningsAt (double price, const Share& share, int day,
     return profit != 0 ? price * model.totalShares (share, day) / profit : 0;
 }
 
+// Adds the price-earnings ratio of a day to a list, unless the company has published no profit by then.
+void ShareFigures::addPriceEarnings (const Share& share, const DayBar& bar, int64_t timeOfReports, std::vector<DayFigure>& list) const
+{
+    const double ratio = priceEarningsAt (bar.scale.price (bar.lastPrice()), share, bar.day, timeOfReports);
+    if (ratio != 0)
+        list.push_back ({ midnightOf (bar.day), ratio });
+}
+
 // The price-earnings ratio on each day from `first` to `last`. The last one also counts the reports of this morning.
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int last) const
 {
+    const auto days = model.days (share, first, clock.present().day);
     std::vector<DayFigure> list;
-    for (const auto& bar : model.days (share, first, clock.present().day))
-    {
-        const bool isToday = bar.day > last;
-        const double price = bar.scale.price (isToday ? bar.previousClose : bar.lastPrice());
-        const double ratio = priceEarningsAt (price, share, bar.day, midnightOf (bar.day));
-        if (ratio == 0)
-            continue;
-        if (! isToday)
-            list.push_back ({ midnightOf (bar.day), ratio });
-        else if (! list.empty())
-            list.back().value = ratio;
-    }
+    for (const auto& bar : days)
+        if (bar.day <= last)
+            addPriceEarnings (share, bar, midnightOf (bar.day), list);
+    if (list.empty() || days.back().day <= last)
+        return list;
+    const auto& today = days.back();
+    const double ratioThisMorning = priceEarningsAt (today.scale.price (today.previousClose), share, today.day, midnightOf (today.day));
+    if (ratioThisMorning != 0)
+        list.back().value = ratioThisMorning;
     return list;
 }
 
@@ -144,8 +155,7 @@ std::vector<Report> ShareFigures::reports (const std::string& code, int64_t time
     while (share != nullptr && list.size() < count)
     {
         const auto report = company.latestReport (*share, time);
-        const bool isNonePublished = report.quarter == 0;
-        if (isNonePublished)
+        if (report.quarter == 0)
             break;
         list.push_back (report);
         time = company.publishedOn (*share, report.year, report.quarter) - 1;
@@ -196,22 +206,21 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
     const double price = bars[0].scale.price (bars[0].lastPrice()), value = price * model.totalShares (*share, lastDay);
     const auto report = company.latestReport (*share, time);
     const auto multipleOf = [&] (double figure) { return figure != 0 ? value / figure : 0; };
-    const int dayOfLastTrade = model.latestTradingDay (*share, lastDay);
-    return { .day = midnightOf (dayOfLastTrade), .price = price, .value = value,
+    return { .day = midnightOf (model.latestTradingDay (*share, lastDay)), .price = price, .value = value,
              .pe = multipleOf (report.profitOfFourQuarters), .pb = multipleOf (report.equity) };
 }
 
-// By how many percent a share gained between two times, dividends included.
+// By how many percent a share gained between two times. The price at the start is lowered by the dividends paid since.
 double ShareFigures::change (const std::string& code, int64_t from, int64_t to) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr)
         return 0;
     const auto days = model.days (*share, std::max (0, lastDayBefore (from)), lastDayBefore (to), DailyModel::Content::closesOnly);
-    double firstPriceWithoutDividends = days.empty() ? 0 : days[0].lastPrice();
-    for (size_t i = 1; i < days.size(); ++i)
-        firstPriceWithoutDividends *= days[i].exRightsFactor;
-    return firstPriceWithoutDividends > 0 ? 100 * (days.back().lastPrice() / firstPriceWithoutDividends - 1) : 0;
+    double startPrice = days.empty() ? 0 : days[0].lastPrice();
+    for (const auto& laterDay : days | std::views::drop (1))
+        startPrice *= laterDay.exRightsFactor;
+    return startPrice > 0 ? 100 * (days.back().lastPrice() / startPrice - 1) : 0;
 }
 
 int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarter) const
@@ -226,12 +235,7 @@ std::vector<DayFigure> ShareFigures::priceEarningsBefore (int64_t time, const Sh
     const int lastDay = lastDayBefore (time), firstDay = firstDayOf (count, lastDay);
     std::vector<DayFigure> list;
     for (const auto& bar : model.days (share, firstDay, lastDay, DailyModel::Content::closesOnly))
-    {
-        const auto timeOfReports = bar.day == lastDay ? time : midnightOf (bar.day);
-        const double ratio = priceEarningsAt (bar.scale.price (bar.lastPrice()), share, bar.day, timeOfReports);
-        if (ratio != 0)
-            list.push_back ({ midnightOf (bar.day), ratio });
-    }
+        addPriceEarnings (share, bar, bar.day == lastDay ? time : midnightOf (bar.day), list);
     return list;
 }
 
@@ -341,7 +345,7 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
     return bars;
 }
 
-// Makes up what investors traded with borrowed money and borrowed shares on the latest day, and how their debts have changed since the day before.
+// Makes up what investors traded with borrowed money and borrowed shares on the latest day, and what they owe.
 std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
@@ -350,10 +354,9 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     const auto days = latestDays (model, *share, clock.present().day - 1);
     if (days.size() < 2)
         return std::nullopt;
-    const auto randomForMoney = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (days.back().day));
-    const auto randomForShares = randomBits (randomForMoney);
-    auto figures = borrowedMoney (*share, days, randomForMoney);
-    figures += borrowedShares (*share, days, randomForShares);
+    const auto random = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (days.back().day));
+    auto figures = borrowedMoney (*share, days, random);
+    figures += borrowedShares (*share, days, random);
     return figures;
 }
 
@@ -365,22 +368,28 @@ MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector
 {
     const double debt = marginBalance (share, days.back()), amount = days.back().scale.yuan (days.back().amount);
     const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, barDaysAgo (count, days)); };
-    const double repaidSameDay = std::floor (amount * (0.03 + 0.05 * randomFraction (random))), growth = growthIn (1);
-    return { .balance = debt, .bought = repaidSameDay + std::max (growth, 0.0), .repaid = repaidSameDay + std::max (-growth, 0.0),
+    const double repaidSameDay = std::floor (amount * (0.03 + 0.05 * randomFraction (random)));
+    const double growth = growthIn (1), repaid = repaidSameDay + std::max (-growth, 0.0), borrowed = repaid + growth;
+    return { .balance = debt, .bought = borrowed, .repaid = repaid,
              .net5Days = growthIn (5), .net10Days = growthIn (10), .net20Days = growthIn (20), .net30Days = growthIn (30), .amount = amount };
+}
+
+// Makes up how many borrowed shares investors owe at the end of a day.
+static double sharesOwed (int day, double circulatingShares, uint64_t seed)
+{
+    return sharesPerLot * std::floor (circulatingShares * mostLotsOwedPerShare * slowlyChangingFraction (seed, shortPart, day));
 }
 
 // Makes up how many borrowed shares investors sold and returned on the last day, and what they owe.
 MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
     const auto &today = days.back(), &dayBefore = barDaysAgo (1, days);
-    const double mostLotsOwed = model.circulatingShares (share, today.day) * mostLotsOwedPerShare;
-    const auto owedOn = [&] (int day) { return 100 * std::floor (mostLotsOwed * slowlyChangingFraction (model.seedOf (share), shortPart, day)); };
-    const double owed = owedOn (today.day), volume = static_cast<double> (today.scale.shares (today.lots));
-    const double returnedSameDay = 100 * std::floor (volume * mostLotsReturnedPerShare * randomFraction (random));
-    const double growth = owed - owedOn (dayBefore.day);
-    return { .shortBalance = std::floor (owed * today.scale.price (today.close)), .sold = returnedSameDay + std::max (growth, 0.0),
-             .covered = returnedSameDay + std::max (-growth, 0.0), .volume = volume };
+    const double circulatingShares = model.circulatingShares (share, today.day), volume = static_cast<double> (today.scale.shares (today.lots));
+    const double owed = sharesOwed (today.day, circulatingShares, model.seedOf (share));
+    const double growth = owed - sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
+    const double returnedSameDay = sharesPerLot * std::floor (volume * mostLotsReturnedPerShare * randomFraction (randomBits (random)));
+    const double returned = returnedSameDay + std::max (-growth, 0.0), sold = returned + growth;
+    return { .shortBalance = std::floor (owed * today.scale.price (today.close)), .sold = sold, .covered = returned, .volume = volume };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.
@@ -409,18 +418,18 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     return list;
 }
 
-// Makes up which profits analysts have expected so far for the year after these results, and adds them to the list.
+// Makes up which profits analysts have expected so far for the next year, and adds them to the list. They come close to the simulated profit.
 void ShareFigures::addForecasts (const Share& share, const YearFigures& results, std::vector<YearFigures>& list) const
 {
-    const int nextYear = yearOf (results.year) + 1;
-    const double actualProfit = company.profitOf (share, nextYear, 1, 4);
+    const int nextYear = yearOf (results.year) + 1, firstQuarter = 1, lastQuarter = 4;
+    const double simulatedProfit = company.profitOf (share, nextYear, firstQuarter, lastQuarter);
     for (const auto occasion : { afterReport, weeksLater, summer, autumn })
     {
         const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (nextYear) * 4 + occasion);
         const auto day = dayOfForecast (occasion, share, results.published, random);
         if (! day || *day > clock.now())
             continue;
-        const double profit = std::floor (actualProfit * (1 + 0.04 * randomNormal (random)));
+        const double profit = std::floor (simulatedProfit * (1 + 0.04 * randomNormal (random)));
         list.push_back ({ .year = results.year, .published = *day, .profit = profit, .income = expectedIncome (results, profit) });
     }
 }
@@ -438,16 +447,16 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
 }
 
 // Makes up which kind of institution bought a share on a day. Mostly, there is none.
-static int institutionFlag (uint64_t random) { return random % 40 == 1 ? institutions[(random >> 16) % institutions.size()] : 0; }
-static int marginFlag (const Share& share, uint64_t random) { return share.isOnMarginList && random % 60 == 0 ? marginBuyers : 0; }
+static int makeUpInstitution (uint64_t random) { return random % 40 == 1 ? institutions[(random >> 16) % institutions.size()] : 0; }
+static int makeUpMarginBuyers (const Share& share, uint64_t random) { return share.isOnMarginList && random % 60 == 0 ? marginBuyers : 0; }
 
-// Which kinds of buyers a share had on a day, as a sum of flags.
+// Makes up which kinds of buyers a share had on a day, as a sum of flags.
 int ShareFigures::kindsOfBuyers (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (! bar.traded || bar.amount == 0)
         return 0;
     const auto random = randomBits (model.seedOf (share), publishedKinds, static_cast<uint64_t> (bar.day));
-    return buyers.flagsOf (share, bar, time) | institutionFlag (random) | marginFlag (share, random);
+    return buyers.flagsOf (share, bar, time) | makeUpInstitution (random) | makeUpMarginBuyers (share, random);
 }
 
 // The latest days on which some kind of buyer bought a share, without the present day.

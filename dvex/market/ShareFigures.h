@@ -33,8 +33,7 @@ inline constexpr std::array holdingPeriods { 1, 5, 10, 20, 30 };                
 struct YearOnYear  { double profit = 0, before = 0; };                  // before: a year earlier
 struct YearFigures { int64_t year = 0, published = 0; double profit = 0, income = 0; };  // year: its last day
 struct DayBuyers   { int64_t day = 0; int flags = 0; };                  // flags: ShareFigures::buyersByDay
-// day: of its last trade; value: of all shares, yuan. 0: not known
-struct Valuation   { int64_t day = 0; double price = 0, value = 0, pe = 0, pb = 0; };
+struct Valuation   { int64_t day = 0; double price = 0, value = 0, pe = 0, pb = 0; };    // day: of its last trade; value: of all shares, yuan
 
 class ShareFigures
 {
@@ -73,6 +72,7 @@ public:
 private:
     int lastFinishedDay() const;
     double priceEarningsAt (double price, const Share& share, int day, int64_t time) const;
+    void addPriceEarnings (const Share& share, const DayBar& bar, int64_t timeOfReports, std::vector<DayFigure>& list) const;
     std::vector<DayFigure> priceEarningsOf (const Share& share, int first, int last) const;
     std::vector<DayFigure> priceEarningsBefore (int64_t time, const Share& share, int count) const;
     template <typename RatiosOf>

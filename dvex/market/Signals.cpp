@@ -259,7 +259,7 @@ ShareSnapshot Signals::tradeUntil (Progress now, const Share& share, const DayBa
              .lots = bar.lots, .amount = bar.amount, .flows = withFlows ? model.flowsOf (share, bar) : Flows() };
 }
 
-// What was traded of a share on a day up to a time, if anything. The volume is what is expected of the whole day.
+// What was traded of a share on a day up to a time, if anything, and the volume expected of the whole day. The days in a file are always over.
 std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withFlows) const
 {
     if (! bar.traded)
@@ -287,10 +287,10 @@ static std::vector<double> priceFactors (const std::vector<DayBar>& days)
     return factors;
 }
 
-// The days on which a share was traded, from `firstDay` up to a time.
+// The days on which a share was traded up to a time, from those that the signals of `firstDay` depend on.
 ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time, bool withFlows) const
 {
-    const auto bars = model.days (share, firstDay, tradingDayNumber (time));
+    const auto bars = model.days (share, std::max (0, firstDay - daysNeededByRules), tradingDayNumber (time));
     const auto factors = priceFactors (bars);
     ShareHistory history;
     history.days.reserve (bars.size());
@@ -301,7 +301,7 @@ ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time,
     return history;
 }
 
-// Finds which of the wanted signals a share gave on each of the latest days up to a time.
+// Finds which of the wanted signals a share gave on each of the latest days up to a time, the newest last.
 std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t time, int days, SignalSet wanted) const
 {
     std::vector<SignalSet> signals (static_cast<size_t> (std::max (0, days)));
@@ -309,13 +309,12 @@ std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t t
     const int lastDay = tradingDayNumber (time), firstDay = lastDay - days + 1;
     if (share == nullptr || share->isBShare() || days <= 0 || lastDay < 0)
         return signals;
-    const int firstDayOfHistory = std::max (0, firstDay - daysNeededByRules);
-    const auto history = historyOf (*share, firstDayOfHistory, time, needFlows (wanted));
-    for (size_t i = 0; i < history.days.size(); ++i)
+    const auto history = historyOf (*share, firstDay, time, needFlows (wanted));
+    for (size_t day = 0; day < history.days.size(); ++day)
     {
-        const int day = history.days[i].number;
-        if (day >= firstDay)
-            signals[static_cast<size_t> (day - firstDay)] = signalsOn (i, history, wanted);
+        const int daysSinceFirst = history.days[day].number - firstDay;
+        if (daysSinceFirst >= 0)
+            signals[static_cast<size_t> (daysSinceFirst)] = signalsOn (day, history, wanted);
     }
     return signals;
 }
@@ -328,21 +327,22 @@ static bool areAllGiven (const std::vector<SignalSet>& signalsByDay, int day, co
 {
     SignalSet recentSignals = 0;
     for (int recentDay = day - search.withinDays + 1; recentDay <= day; ++recentDay)
-        recentSignals |= signalsByDay[static_cast<size_t> (recentDay)];
+        recentSignals |= signalsByDay[static_cast<size_t> (recentDay - firstDayNeeded (search))];
     return (recentSignals & search.wanted) == search.wanted;
 }
 
-// On which days all wanted signals are given, after enough days on which they weren't.
+// On which days all wanted signals are given, after enough quiet days on which they weren't.
 static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signalsByDay, const SignalSearch& search)
 {
     std::vector<int> days;
-    int daysWithout = 0;
-    for (int day = search.withinDays - 1; day < std::ssize (signalsByDay); ++day)
+    int quietDays = 0;
+    const int lastDay = tradingDayNumber (search.endTime);
+    for (int day = search.firstDay - search.quietDaysBefore; day <= lastDay; ++day)
     {
         const bool isFound = areAllGiven (signalsByDay, day, search);
-        if (isFound && daysWithout >= search.quietDaysBefore)
-            days.push_back (firstDayNeeded (search) + day);
-        daysWithout = isFound ? 0 : daysWithout + 1;
+        if (isFound && quietDays >= search.quietDaysBefore)
+            days.push_back (day);
+        quietDays = isFound ? 0 : quietDays + 1;
     }
     return days;
 }
@@ -386,7 +386,7 @@ std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> 
     return signal.empty() ? std::vector (codes.begin(), codes.end()) : codesWithNewSignal (codes, signal, time, 0);
 }
 
-// Finds the days on which shares gave all signals with these names.
+// Finds the days on which shares had given all signals with these names within some days, after some quiet days without them.
 std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& names,
     int64_t firstDay, int64_t lastDay, int quietDays, int withinDays) const
 {
@@ -398,23 +398,23 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
             return {};
         wanted |= signal;
     }
-    const auto endOfLastDay = lastDay + clock_times::afterHoursEnd;
-    return findPicks (codes, { wanted, firstTradingDayFrom (firstDay), endOfLastDay, quietDays, withinDays });
+    return findPicks (codes, { wanted, firstTradingDayFrom (firstDay), lastDay + clock_times::afterHoursEnd, quietDays, withinDays });
 }
 
 constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a pick
 
 struct PricesSincePick { double ofPick, highest, lowest, latest; };
 
-// The prices of a share on the first days after it was picked, raised by the dividends that were paid since.
-static PricesSincePick pricesAfterPick (int dayOfPick, int days, const std::vector<DayBar>& barsSincePick)
+// The prices of a share from the day on which it was picked to `lastDay`, raised by the dividends that were paid since.
+static PricesSincePick pricesUntil (int lastDay, const std::vector<DayBar>& barsSincePick)
 {
     const double priceOfPick = barsSincePick.front().lastPrice();
     PricesSincePick prices { .ofPick = priceOfPick, .highest = priceOfPick, .lowest = priceOfPick, .latest = priceOfPick };
     double dividendFactor = 1;
-    for (size_t i = 1; i < barsSincePick.size() && barsSincePick[i].day <= dayOfPick + days; ++i)
+    for (const auto& bar : barsSincePick | std::views::drop (1))
     {
-        const auto& bar = barsSincePick[i];
+        if (bar.day > lastDay)
+            break;
         dividendFactor /= bar.exRightsFactor;
         if (! bar.traded)
             continue;
@@ -431,7 +431,7 @@ static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bar
     Signals::Outcome outcome;
     for (size_t period = 0; period < std::size (periodsOfOutcomes); ++period)
     {
-        const auto prices = pricesAfterPick (dayOfPick, periodsOfOutcomes[period], bars);
+        const auto prices = pricesUntil (dayOfPick + periodsOfOutcomes[period], bars);
         outcome.gain[period] = 100 * (prices.highest / prices.ofPick - 1);
         outcome.amplitude[period] = 100 * (prices.highest - prices.lowest) / prices.ofPick;
         outcome.change[period] = 100 * (prices.latest / prices.ofPick - 1);

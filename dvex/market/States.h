@@ -2,7 +2,7 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
+#include <mutex>
 #include <vector>
 
 namespace market
@@ -11,25 +11,22 @@ template <typename State> class States
 {
 public:
     explicit States (size_t count) : places (count) {}
-    ~States()
-    {
-        for (auto& place : places)
-            delete place.load();
-    }
+    ~States() { for (auto& place : places) delete place.load(); }
 
-    // The state of the share or block with this number, made when it is first asked for. If two threads ask at once, both get the same.
+    // The state of the share or block with this number, made when it is first asked for.
     State& operator[] (int number)
     {
         auto& place = places[static_cast<size_t> (number)];
         if (State* state = place.load (std::memory_order_acquire))
             return *state;
-        auto newState = std::make_unique<State>();
-        State* stateOfOtherThread = nullptr;
-        const bool isFirst = place.compare_exchange_strong (stateOfOtherThread, newState.get());
-        return isFirst ? *newState.release() : *stateOfOtherThread;
+        const std::lock_guard lock (mutex);
+        if (place.load() == nullptr)
+            place = new State;
+        return *place.load();
     }
 
 private:
+    std::mutex mutex;
     std::vector<std::atomic<State*>> places;
 };
 

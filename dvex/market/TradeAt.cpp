@@ -37,8 +37,7 @@ static v1::HisQuote dayBarUntil (int64_t time, const std::vector<v1::HisQuote>& 
 // Whether an article was written before, during or after trade. During trade, only the opening price of an index or a sector is known.
 static TradeAt::State stateAt (int64_t time, int64_t latestDay, const v1::ObjInfo& about)
 {
-    const bool hasOpenedToday = beijingMidnight (time) == latestDay;
-    if (! hasOpenedToday)
+    if (beijingMidnight (time) != latestDay)
         return TradeAt::State::beforeOpening;
     if (time >= latestDay + clock_times::close)
         return TradeAt::State::closed;
@@ -65,15 +64,15 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
     const auto bar = state == State::duringTrade ? dayBarUntil (time, exchange.minutes (about.code, day).minutes)
                                                  : latestDayBar (exchange, about.code, day);
     hasTrade = beijingMidnight (bar.time) == day && bar.previousClose > 0;
-    if (! hasTrade)
-        return;
-    price = state == State::onlyOpeningKnown ? bar.open : bar.close;
-    change = 100 * (price / bar.previousClose - 1);
-    if (state == State::onlyOpeningKnown)
-        return;
-    amount = bar.amount;
-    mainForceNet = mainForceNetOf (bar);
-    limitReached = findLimitReached (bar, about);
+    if (hasTrade && state == State::onlyOpeningKnown)
+        setPrice (bar.open, bar.previousClose);
+    else if (hasTrade)
+    {
+        setPrice (bar.close, bar.previousClose);
+        amount = bar.amount;
+        mainForceNet = mainForceNetOf (bar);
+        limitReached = findLimitReached (bar, about);
+    }
 }
 
 // Finds how the price of a security had moved in the weeks before an article about it was written.
@@ -94,7 +93,7 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
 // The close before a day, found from that of the day itself: comparable with it in spite of dividends.
 static double closeBefore (const v1::HisQuote& day, double close) { return close * day.previousClose / day.close; }
 
-// Collects the closing prices of up to 60 days, adjusted for dividends, and the latest price as the last of them.
+// Collects the closing prices of up to 60 days, adjusted for dividends, and the day of the first one. The latest price is the last of them.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade)
 {
     std::vector<double> latestFirst { trade.price };

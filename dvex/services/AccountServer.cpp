@@ -151,8 +151,7 @@ json::Value sendCode (Library& library, const std::string& phone, const std::str
 {
     if (! library.verificationCodes.issueCode (phone, purpose))
         throw Refusal { 429, "获取验证码过于频繁，请稍后再试" };
-    constexpr int secondsToNextCode = 60;
-    return json::Object { { "wait", secondsToNextCode }, { "notice", "短信是模拟的：用程序文件夹里的 dvexctl codes 查看" } };
+    return json::Object { { "wait", 60 }, { "notice", "短信是模拟的：用程序文件夹里的 dvexctl codes 查看" } };
 }
 
 json::Value sendRegistrationCode (Library& library, const Fields& fields)
@@ -219,8 +218,8 @@ json::Value recoverPassword (Library& library, const Fields& fields)
     return json::Object();
 }
 
-// Signs a user out on all devices but the one that has this token.
-void signOutOtherDevices (Library& library, const Account& account, const std::string& token)
+// Ends all sign-ins of a user but the one that this token belongs to.
+void endOtherSignIns (Library& library, const Account& account, const std::string& token)
 {
     const auto ownSession = std::ranges::find (account.sessions, hashOf (token), &Session::tokenHash);
     const auto isOtherSignIn = [&] (const Session& session) { return session.signInTime != ownSession->signInTime; };
@@ -234,7 +233,7 @@ json::Value changePassword (Library& library, const Fields& fields)
     if (! AccountStore::isRightPassword (account, requiredField (fields, "old_password")))
         throw Refusal { 401, "原密码错误" };
     library.accounts.setPassword (account.userid, newPassword);
-    signOutOtherDevices (library, account, fields.at ("token"));
+    endOtherSignIns (library, account, fields.at ("token"));
     return json::Object();
 }
 

@@ -104,18 +104,14 @@ static std::string fileText (int64_t lastUserId, const std::vector<Account>& acc
 
 static Account readAccount (const rapidjson::Value& entry)
 {
-    Account account;
-    const std::pair<const char*, std::string*> texts[] {
-        { "userid", &account.userid }, { "username", &account.username }, { "phone", &account.phone }, { "nickName", &account.nickName },
-        { "portrait", &account.portrait }, { "unionid", &account.unionid }, { "adviser", &account.adviser },
-        { "salt", &account.salt }, { "password", &account.passwordHash } };
-    for (const auto& [name, target] : texts)
-        *target = json::text (entry, name);
-    account.level = static_cast<int> (json::number (entry, "level", account.level));
-    account.unreadMessages = static_cast<int> (json::number (entry, "unreadMessages"));
-    account.unreadAnnouncements = static_cast<int> (json::number (entry, "unreadNotices"));
-    account.lastLookAtAnnouncements = json::number (entry, "unreadSince");
-    account.hasAgreementToSign = json::truth (entry, "agreement");
+    Account account {
+        .userid = json::text (entry, "userid"), .username = json::text (entry, "username"), .phone = json::text (entry, "phone"),
+        .nickName = json::text (entry, "nickName"), .portrait = json::text (entry, "portrait"), .unionid = json::text (entry, "unionid"),
+        .adviser = json::text (entry, "adviser"), .salt = json::text (entry, "salt"), .passwordHash = json::text (entry, "password"),
+        .level = static_cast<int> (json::number (entry, "level", Account().level)),
+        .unreadMessages = static_cast<int> (json::number (entry, "unreadMessages")),
+        .unreadAnnouncements = static_cast<int> (json::number (entry, "unreadNotices")),
+        .lastLookAtAnnouncements = json::number (entry, "unreadSince"), .hasAgreementToSign = json::truth (entry, "agreement") };
     if (const auto* rights = json::member (entry, "rights"); rights != nullptr && rights->IsObject())
         for (const auto& right : rights->GetObject())
             if (right.value.IsString())
@@ -137,11 +133,12 @@ void AccountStore::loadOnce()
     makeSamples();
 }
 
-// Reads the accounts from their file, which has to be built like this example.
+// Reads the accounts from their file, if its structure is that of an example.
 void AccountStore::readAccounts()
 {
-    const Account example { .rights = { { "*", "" } }, .sessions = { Session() } };
-    const auto root = runtime::readOwnJson (accountsFile, fileText (0, { example }));
+    const Account exampleAccount { .rights = { { "*", "" } }, .sessions = { Session() } };
+    const auto exampleOfFile = fileText (0, { exampleAccount });
+    const auto root = runtime::readOwnJson (accountsFile, exampleOfFile);
     if (root.IsNull())
         return;
     lastUserId = json::number (root, "lastUserId");
@@ -166,12 +163,8 @@ void AccountStore::readSamplePasswords()
 // An account of this level to try the program with. The one of level 16 also has an adviser, messages and gifted functions.
 static Account sampleAccount (int level)
 {
-    Account account;
-    account.userid = std::to_string (10'000 + level);
-    account.username = "demo" + std::to_string (level);
-    account.phone = std::to_string (19'900'000'000 + level);
-    account.nickName = "体验用户" + std::to_string (level);
-    account.level = level;
+    Account account { .userid = std::to_string (10'000 + level), .username = "demo" + std::to_string (level),
+                      .phone = std::to_string (19'900'000'000 + level), .nickName = "体验用户" + std::to_string (level), .level = level };
     if (level == 16)
     {
         account.adviser = "陈老师";
@@ -248,10 +241,7 @@ std::optional<Account> AccountStore::find (const std::function<bool (const Accou
     return found == accounts.end() ? std::nullopt : std::optional (*found);
 }
 
-std::optional<Account> AccountStore::byPhone (const std::string& phone)
-{
-    return find ([&] (const Account& a) { return ! phone.empty() && a.phone == phone; });
-}
+std::optional<Account> AccountStore::byPhone (const std::string& phone) { return find ([&] (auto& a) { return phone != "" && a.phone == phone; }); }
 
 std::optional<Account> AccountStore::byName (const std::string& name)
 {
