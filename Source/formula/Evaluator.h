@@ -130,7 +130,7 @@ private:
 
     // Operators
     Value applyOperator (int operation, Value& left, Value& right), applyToSeries (int operation, Value& left, Value& right);
-    Series getSeriesForResult (const Value& left, const Value& right);
+    Series reuseOrMakeSeries (const Value& left, const Value& right);
     Value combineTexts (int operation, const Value& left, const Value& right) const;
     Value applyOrToSeries (Value& left, Value& right);
     void extendWithZeros (Series& series, int newStart);
@@ -150,7 +150,8 @@ private:
     void findRepeatedCalls();
     bool wasFormulaSearched() const { return searchedFormula == formula && repeatedCalls.size() == formula->instructions.size(); }
     bool isCurrentCallRepeated() const { return repeatedCalls[nextPosition - 1]; }
-    static bool isSimpleCall (const std::vector<Instruction>& instructions, size_t position);
+    static bool isComputedOnce (int function) { return findImplementation (function) == &Evaluator::computeOnce; }
+    static bool isComparableCall (const std::vector<Instruction>& instructions, size_t position);
     void rememberCall (KnownCall call);
 
     // Functions
@@ -159,8 +160,8 @@ private:
     Implementation computeOnce, computeForAllBars, draw, callBarData, callNothing, callZero, callEmptyText, callConstant, callBarNumber,
         callBarStatus, callIsLastBar, callPriceEarnings, callIndex, callWithOneValue, callWithTwoValues, callBound, callRandom, callSystemValue,
         callCostOrWinner, callValueWhen, callSetLowerBound, callIf, chooseForEachBar, callBetween, callColour, callTurning, findTurnsOfPrices,
-        callParabolic, callSort, callSortPosition, callOption, callOtherIndicator, callSecurityText, callCompareTexts, callChangeText, callPartOfText,
-        callTextLength, callNumberToText, callTextToNumber, callFindText, callFormulaNote;
+        callParabolic, callSort, callSortPosition, callOption, computeOptionForAllBars, callOtherIndicator, callSecurityText, callCompareTexts,
+        callChangeText, callPartOfText, callTextLength, callNumberToText, callTextToNumber, callFindText, callFormulaNote;
     void callFunction (int id);
     Value getResultOfCall (const FormulaFunction& function, Arguments arguments);
     std::optional<Value> callLazily (const FormulaFunction& function, Arguments arguments);
@@ -179,7 +180,7 @@ private:
     struct Elements { std::span<double> values; int64_t firstNumber = 1; };      // of an array or series, counted from 1
     Elements getElementsToSort (Arguments arguments);
     Elements getAllElements (Variable& variable);
-    void prepareToChange (Value& value);
+    void makeOwnSeries (Value& value);
 
     // Drawings
     void setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value& argument);
@@ -197,7 +198,7 @@ private:
     std::shared_ptr<const CFormula> findReferencedFormula (const std::string& name) const;
     void provideData (Evaluator& nested, const std::string& otherCode, int otherPeriod);
     void runNested (Evaluator& nested, const CFormula& formula, std::span<const double> arguments);
-    void giveSeriesTo (Evaluator& other);
+    void takeSeriesFrom (Evaluator& other) { barFields = std::move (other.barFields); seriesPool = std::move (other.seriesPool); }
     Value convertToOwnBars (const Series& output, const Evaluator& source);
     using AlignedBars = std::vector<const v1::HisQuote*>;            // one of another security for each bar of this run
     const AlignedBars& alignBars (const std::string& otherCode);

@@ -43,8 +43,8 @@ bool isSimpleArgument (const Instruction& instruction)
         || (function != nullptr && function->argumentCount == 0);
 }
 
-// The bytes of a function call in a formula. MA (CLOSE, 5) consists of the instructions CLOSE, 5 and MA, which is at the given position.
-std::string_view getBytesOfCall (const std::vector<Instruction>& instructions, size_t position)
+// A function call with its arguments, as bytes that can be compared. For MA (CLOSE, 5), these are the instructions CLOSE, 5 and MA.
+std::string_view getCallWithArguments (const std::vector<Instruction>& instructions, size_t position)
 {
     const size_t argumentCount = countArguments (instructions[position]);
     const std::span call (&instructions[position - argumentCount], argumentCount + 1);
@@ -86,20 +86,18 @@ Evaluator::Function Evaluator::findImplementation (int id)
             { "ADVANCE DECLINE QT OPENINT BUYVOL SELLVOL ISBUYORDER BIDPRICE BIDVOL ASKPRICE ASKVOL SPLIT SPLITBARS DIVIDEND DIVIDBARS SPLITDATA "
               "BETA BETAUP BETADOWN PPART LWINNER PWINNER EXTDATA ESTDATA SELFDATA FBSTDAT DS OPTIONLASTDAY LINEVALUE FFT "
               "CORRTPL", &Evaluator::callNothing },
-            { "PE INDEXMPE", &Evaluator::callPriceEarnings },
             { "INDEXO INDEXH INDEXL INDEXC INDEXV INDEXA INDEXADV INDEXDEC", &Evaluator::callIndex },
-            { "UBOUND LBOUND", &Evaluator::callBound }, { "RAND", &Evaluator::callRandom },
+            { "PE INDEXMPE", &Evaluator::callPriceEarnings }, { "UBOUND LBOUND", &Evaluator::callBound }, { "RAND", &Evaluator::callRandom },
             { "SYSPARAM", &Evaluator::callSystemValue }, { "COST WINNER", &Evaluator::callCostOrWinner },
             { "MOD MAX MIN POW DATEDIFF", &Evaluator::callWithTwoValues }, { "VALUEWHEN", &Evaluator::callValueWhen },
-            { "SETLBOUND", &Evaluator::callSetLowerBound }, { "IF", &Evaluator::callIf },
-            { "BETWEEN RANGE", &Evaluator::callBetween }, { "COLORRGB", &Evaluator::callColour },
+            { "SETLBOUND", &Evaluator::callSetLowerBound }, { "IF", &Evaluator::callIf }, { "BETWEEN RANGE", &Evaluator::callBetween },
+            { "COLORRGB", &Evaluator::callColour },
             { "ZIG FLATZIG PEAK PEAKBARS TROUGH TROUGHBARS PEAKA PEAKBARSA TROUGHA TROUGHBARSA", &Evaluator::callTurning },
-            { "SAR SARTURN", &Evaluator::callParabolic }, { "SORT", &Evaluator::callSort },
-            { "SORTPOS", &Evaluator::callSortPosition }, { "OPTION DELTA GAMMA THETA VEGA RHO IMV", &Evaluator::callOption },
-            { "STKINDI", &Evaluator::callOtherIndicator }, { "STKLABEL STKNAME", &Evaluator::callSecurityText },
-            { "STRCMP STRNCMP", &Evaluator::callCompareTexts }, { "LTRIM RTRIM LOWERSTR UPPERSTR", &Evaluator::callChangeText },
-            { "STRLEFT STRRIGHT STRMID", &Evaluator::callPartOfText }, { "STRLEN", &Evaluator::callTextLength },
-            { "NUMTOSTR", &Evaluator::callNumberToText }, { "STRTONUM", &Evaluator::callTextToNumber },
+            { "SAR SARTURN", &Evaluator::callParabolic }, { "SORT", &Evaluator::callSort }, { "SORTPOS", &Evaluator::callSortPosition },
+            { "OPTION DELTA GAMMA THETA VEGA RHO IMV", &Evaluator::callOption }, { "STKINDI", &Evaluator::callOtherIndicator },
+            { "STKLABEL STKNAME", &Evaluator::callSecurityText }, { "STRCMP STRNCMP", &Evaluator::callCompareTexts },
+            { "LTRIM RTRIM LOWERSTR UPPERSTR", &Evaluator::callChangeText }, { "STRLEFT STRRIGHT STRMID", &Evaluator::callPartOfText },
+            { "STRLEN", &Evaluator::callTextLength }, { "NUMTOSTR", &Evaluator::callNumberToText }, { "STRTONUM", &Evaluator::callTextToNumber },
             { "STRFIND", &Evaluator::callFindText }, { "INDINOTE", &Evaluator::callFormulaNote },
         });
         for (const auto& row : numberFunctions)
@@ -152,20 +150,22 @@ void Evaluator::findRepeatedCalls()
     searchedFormula = formula;
     repeatedCalls.assign (instructions.size(), false);
 
-    std::map<std::string_view, std::vector<size_t>> positionsOfCalls;
+    std::map<std::string_view, size_t> firstCalls;
     for (size_t position = 0; position < instructions.size(); ++position)
-        if (isSimpleCall (instructions, position))
-            positionsOfCalls[getBytesOfCall (instructions, position)].push_back (position);
-    for (const auto& [call, positions] : positionsOfCalls)
-        for (const size_t position : positions)
-            repeatedCalls[position] = positions.size() > 1;
+    {
+        if (! isComparableCall (instructions, position))
+            continue;
+        const auto [firstCall, isNew] = firstCalls.try_emplace (getCallWithArguments (instructions, position), position);
+        if (! isNew)
+            repeatedCalls[firstCall->second] = repeatedCalls[position] = true;
+    }
 }
 
-// Whether an instruction calls a function with simple arguments, as in MA (CLOSE, 5).
-bool Evaluator::isSimpleCall (const std::vector<Instruction>& instructions, size_t position)
+// Whether an instruction calls a function with simple arguments, as MA (CLOSE, 5). The arguments stand before the call.
+bool Evaluator::isComparableCall (const std::vector<Instruction>& instructions, size_t position)
 {
     const size_t argumentCount = countArguments (instructions[position]);
-    if (argumentCount == 0 || argumentCount > position || findImplementation (instructions[position].opcode) != &Evaluator::computeOnce)
+    if (argumentCount == 0 || argumentCount > position || ! isComputedOnce (instructions[position].opcode))
         return false;
     const auto arguments = std::span (instructions).subspan (position - argumentCount, argumentCount);
     return std::ranges::all_of (arguments, isSimpleArgument);
@@ -224,7 +224,7 @@ KernelCall Evaluator::makeKernelCall (Arguments arguments)
     return { .argument1 = inputs[0], .argument2 = inputs[1], .argument3 = inputs[2], .argument4 = inputs[3] };
 }
 
-// Finds the loop over all bars that computes a function. MA (CLOSE, 5) has a faster one than MA (CLOSE, N) with another N for each bar.
+// Finds the loop over all bars that computes a function. Functions have only one, but some have a faster one for numbers, as in MA (CLOSE, 5).
 const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
     using enum Shape;
@@ -232,9 +232,9 @@ const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
     const auto* fasterKernel = endsWithNumber ? findKernel (id, seriesAndNumber) : nullptr;
     if (fasterKernel != nullptr)
         return fasterKernel;
-    for (const auto otherShape : { twoSeries, series, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
-        if (const auto* kernel = findKernel (id, otherShape))
-            return kernel;
+    for (const auto shape : { twoSeries, series, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
+        if (const auto* onlyKernel = findKernel (id, shape))
+            return onlyKernel;
     return nullptr;
 }
 
@@ -252,17 +252,16 @@ Value Evaluator::computeSeries (const KernelRow& kernel, KernelCall call)
     auto result = makeSeries();
     call.barCount = barCount;
     call.out = result->values.data();
-    const int firstBarWithValue = kernel.compute (call);
-    setFirstBarWithValue (*result, firstBarWithValue);
+    setFirstBarWithValue (*result, kernel.compute (call));
     return result;
 }
 
-// Estimates how many bars a function reads for one value, such as 5 for MA (CLOSE, 5).
+// Estimates how many bars a function reads for one value, such as 5 for MA (CLOSE, 5). This is the largest number that the function is given.
 double Evaluator::getLongestWindow (const KernelRow& kernel, const KernelCall& call) const
 {
     double longest = std::max ({ 1.0, call.argument1.number, call.argument2.number, call.argument3.number });
-    const bool hasLengthForEachBar = kernel.shape == Shape::twoSeries;
     const auto& lengths = call.argument2;
+    const bool hasLengthForEachBar = kernel.shape == Shape::twoSeries;
     if (hasLengthForEachBar)
         for (int bar = lengths.firstValid; bar < barCount; ++bar)
             longest = std::max (longest, std::abs (lengths.values[bar]));

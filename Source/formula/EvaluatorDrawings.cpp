@@ -19,8 +19,7 @@ using enum DrawingPart;
 // For each argument of a drawing function the part that it fills.
 using Parts = std::array<DrawingPart, 5>;
 const auto partsOfDrawings = indexByFunction<Parts> ({
-    { "DRAWICON", { series1, series2, number1 } },
-    { "DRAWTEXT", { series1, series2, text } },
+    { "DRAWICON", { series1, series2, number1 } }, { "DRAWTEXT", { series1, series2, text } },
     { "FILLRGN FILLRGNEX DRAWBAND", { series1, series2, series3 } },
     { "DRAWLINE STICKLINE KLINE DRAWSL STICKLINEUD STICKLINEEX", { series1, series2, series3, series4, number1 } },
     { "DRAWTEXTEX", { series1, series2OrNumber1, number2, number3, text } },
@@ -29,12 +28,11 @@ const auto partsOfDrawings = indexByFunction<Parts> ({
     { "PLANELINEEX", { series1, series2, series3, number1 } },
     { "DRAWGBK", { series1, series2OrNumber1, number2, number3 } },
     { "POLYLINE PARTLINE EXPLAIN DRAWBKBMP", { series1, series2 } },
-    { "EXPLAINICON", { series1, iconType } },
-    { "VERTLINE", { series1 } },
+    { "EXPLAINICON", { series1, iconType } }, { "VERTLINE", { series1 } },
 });
 
 constexpr size_t maxDrawings = 1000;
-constexpr double noNumber = -1;                       // a text stands in its place
+constexpr double noIcon = -1;                         // instead of the number of an icon
 
 // The number itself, or the latest value of a series.
 double getNumber (const Value& argument)
@@ -47,12 +45,13 @@ double getNumberWithin (const Value& argument, double lowest, double highest)
     return argument.isNumber() && argument.number > lowest ? std::min (argument.number, highest) : lowest;
 }
 
-// Sets the text of a drawing. The text may stand in place of the first number, as for DRAWICON.
+// Sets the text of a drawing, which may replace its icon.
 void setText (FormulaDraw& drawing, DrawingPart part, const std::string& newText)
 {
     drawing.text = newText;
-    if (part == number1)
-        drawing.numbers[0] = noNumber;
+    const bool replacesIcon = part == number1;
+    if (replacesIcon)
+        drawing.numbers[0] = noIcon;
 }
 
 }

@@ -61,18 +61,23 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
              .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
 
-// Whether a condition is met at any bar before this one.
-bool isMetBefore (int endBar, const KernelInput& condition)
+// The first bar with a result of VALUEWHEN (condition, data). A condition that is met too early has to wait for the data.
+int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 {
-    return condition.firstValid < endBar && std::any_of (condition.values + condition.firstValid, condition.values + endBar, isTrue);
+    for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
+        if (isTrue (condition.values[bar]))
+            return data.firstValid;
+    return condition.firstValid;
 }
 
-// Whether a function may look for turns of this size. PEAK, TROUGH and the like need at least 1, but ZIG doesn't.
-bool isTurnLargeEnough (std::span<const Value> arguments)
+// The arguments of OPTION (type, days, price, strike, interest, volatility, dividend) that may differ from bar to bar.
+std::array<const Value*, 4> getChangingTerms (std::span<Value> arguments)
 {
-    const bool isZigzag = arguments.size() == 2;
-    return isZigzag || toCount (arguments[1].number).value_or (0) >= 1;
+    return { &arguments[1], &arguments[2], &arguments[3], &arguments[5] };
 }
+
+// Stands for a series without values. As IF may read all its bars, it borrows the values of another series.
+KernelInput makeEmptyInput (const KernelInput& other, int barCount) { return { .values = other.values, .firstValid = barCount }; }
 
 // The first bar that has a value; -1 if none has.
 int findFirstValue (std::span<const double> valuesOfBars)
@@ -150,7 +155,7 @@ Value Evaluator::callIsLastBar (int, Arguments)
     return series;
 }
 
-// PE: the price-earnings ratios of a security, of which the last belongs to the last bar. INDEXMPE: those of its industry.
+// PE and INDEXMPE: the price-earnings ratios of a security or of its industry. The latest one belongs to the last bar.
 Value Evaluator::callPriceEarnings (int id, Arguments)
 {
     const std::span<const double> ratios (findFunction (id)->name == "PE" ? extra.pe : extra.industryPe);
@@ -194,10 +199,9 @@ Value Evaluator::callCostOrWinner (int id, Arguments arguments)
     if (arguments[0].isInvalidSeries())
         return Value::makeInvalidSeries();
     countTowardsWorkLimit (barCount * workPerSlowValue);
-    const double shareCount = security.capital;
     const auto question = findFunction (id)->name == "COST" ? Winner_Calc::Question::cost : Winner_Calc::Question::winner;
     auto result = makeSeries();
-    const int firstResult = Winner_Calc().calculate (question, shareCount, *bars, toKernelInput (arguments[0]), result->values.data());
+    const int firstResult = Winner_Calc().calculate (question, security.capital, *bars, toKernelInput (arguments[0]), result->values.data());
     setFirstBarWithValue (*result, firstResult);
     return result;
 }
@@ -217,16 +221,16 @@ Value Evaluator::callValueWhen (int, Arguments arguments)
     if (! arguments[0].isValidSeries() || ! arguments[1].isValidSeries())
         return Value::makeInvalidSeries();
     const KernelInput condition = toKernelInput (arguments[0]), data = toKernelInput (arguments[1]);
-    auto result = makeConstant (0);
+    const int firstBar = findStartOfValueWhen (condition, data);
+    auto result = makeSeries();
     double latest = 0;
-    for (int bar = std::max (condition.firstValid, data.firstValid); bar < barCount; ++bar)
+    for (int bar = firstBar; bar < barCount; ++bar)
     {
         if (isTrue (condition.values[bar]))
             latest = data.values[bar];
         result->values[static_cast<size_t> (bar)] = latest;
     }
-    const bool waitsForData = isMetBefore (data.firstValid, condition);
-    setFirstBarWithValue (*result, waitsForData ? data.firstValid : condition.firstValid);
+    setFirstBarWithValue (*result, firstBar);
     return result;
 }
 
@@ -237,11 +241,11 @@ Evaluator::Variable& Evaluator::getArgumentVariable (const Value& argument)
     return getVariable (static_cast<int> (bits & 0xffff));
 }
 
-// SETLBOUND (X, N): lets the series X begin at its N-th bar, with zeros where it had no values. Gives N, or 0 if there is no such bar.
+// SETLBOUND (X, N): lets the series X begin at bar N, counted from 1. Gives N, or 0 if there is no such bar.
 Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
     Value& value = getArgumentVariable (arguments[0]).value;
-    prepareToChange (value);
+    makeOwnSeries (value);
     if (value.series == nullptr)
         return 0.0;
     const int64_t barNumber = toWholeNumber (arguments[1].number);
@@ -256,8 +260,8 @@ Value Evaluator::callSetLowerBound (int, Arguments arguments)
     return static_cast<double> (barNumber);
 }
 
-// Makes the value of a variable a series that can be changed, without changing other variables.
-void Evaluator::prepareToChange (Value& value)
+// Gives a variable a series of its own, which can be changed without changing other variables.
+void Evaluator::makeOwnSeries (Value& value)
 {
     computeIfLazy (value);
     convertToSeries (value);
@@ -275,20 +279,19 @@ Value Evaluator::callIf (int id, Arguments arguments)
     return chooseForEachBar (id, arguments);
 }
 
-// Chooses between two series for each bar, as IF (condition, yes, no).
+// Chooses between two series for each bar, as IF (condition, yes, no). One of them may be empty.
 Value Evaluator::chooseForEachBar (int id, Arguments arguments)
 {
     for (auto& argument : arguments)
         convertToSeries (argument);
-    if (! arguments[0].isValidSeries())
+    const auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
+    if (! condition.isValidSeries())
         return Value::makeInvalidSeries();
     KernelCall call = makeKernelCall (arguments);
-    const double* anyValues = call.argument1.values;
-    const KernelInput seriesWithoutValues { .values = anyValues, .firstValid = barCount };
-    if (! arguments[1].isValidSeries())
-        call.argument2 = seriesWithoutValues;
-    if (! arguments[2].isValidSeries())
-        call.argument3 = seriesWithoutValues;
+    if (! yes.isValidSeries())
+        call.argument2 = makeEmptyInput (call.argument1, barCount);
+    if (! no.isValidSeries())
+        call.argument3 = makeEmptyInput (call.argument1, barCount);
     return computeSeries (*findKernel (id, Shape::threeSeries), call);
 }
 
@@ -311,29 +314,32 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Finds where a series turns, as ZIG (CLOSE, 5) and PEAK (CLOSE, 5, 1) do. A number instead of the series stands for prices.
+// Finds where a series turns, as ZIG (CLOSE, 5) and PEAK (CLOSE, 5, 1) do. ZIG (3, 5) is short for ZIG (CLOSE, 5).
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
     if (arguments[0].isNumber())
         return findTurnsOfPrices (id, arguments);
-    return isTurnLargeEnough (arguments) ? computeForAllBars (id, arguments) : Value::makeInvalidSeries();
+    const bool isPeakOrTrough = arguments.size() == 3;
+    if (isPeakOrTrough && toCount (arguments[1].number).value_or (0) < 1)
+        return Value::makeInvalidSeries();
+    return computeForAllBars (id, arguments);
 }
 
 // Finds where prices turn. The first argument chooses them: 0 OPEN, 1 HIGH, 2 LOW, 3 CLOSE, 4 LOW and HIGH together.
 Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
 {
-    constexpr std::array prices { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
+    constexpr std::array lowerPrices { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
     constexpr int lowAndHigh = 4;
     const int choice = toCount (arguments[0].number).value_or (-1);
     const double smallestTurn = arguments[1].number;
     if (choice < 0 || choice > lowAndHigh || ! (smallestTurn > smallestNonZero) || barCount == 0)
         return Value::makeInvalidSeries();
     KernelCall call = makeKernelCall (arguments);
-    call.argument1 = { .values = getPrices (prices[static_cast<size_t> (choice)]) };
+    call.argument1 = { .values = getPrices (lowerPrices[static_cast<size_t> (choice)]) };
     if (choice == lowAndHigh)
         call.argument4 = { .values = getPrices ("HIGH") };
-    const auto shape = arguments.size() == 2 ? Shape::seriesAndNumber : Shape::seriesAndTwoNumbers;
-    return runKernel (*findKernel (id, shape), call);
+    const bool isPeakOrTrough = arguments.size() == 3;
+    return runKernel (*findKernel (id, isPeakOrTrough ? Shape::seriesAndTwoNumbers : Shape::seriesAndNumber), call);
 }
 
 // SAR (length, step, limit): a price that follows the trend, or with SARTURN the bars at which the trend turns.
@@ -341,9 +347,9 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return Value::makeInvalidSeries();
-    const double length = arguments[0].number, step = arguments[1].number, limit = arguments[2].number;
-    const KernelInput highsAndLength { .values = getPrices ("HIGH"), .number = length }, lowsAndStep { .values = getPrices ("LOW"), .number = step };
-    const KernelCall call { .argument1 = highsAndLength, .argument2 = lowsAndStep, .argument3 = { .number = limit } };
+    KernelCall call = makeKernelCall (arguments);
+    call.argument1.values = getPrices ("HIGH");
+    call.argument2.values = getPrices ("LOW");
     return runKernel (*findKernel (id, Shape::threeNumbers), call);
 }
 
@@ -360,18 +366,17 @@ Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
     return { .values = all.values.subspan (skippedCount, count), .firstNumber = first };
 }
 
-// The elements of an array or a series. Those of a series begin with its first value.
+// Gives a caller who may change them the elements of an array, or the values of a series from the first one on.
 Evaluator::Elements Evaluator::getAllElements (Variable& variable)
 {
     if (variable.isArray)
         return { .values = variable.numbers };
-    auto& value = variable.value;
-    computeIfLazy (value);
-    if (! value.isValidSeries())
+    computeIfLazy (variable.value);
+    if (! variable.value.isValidSeries())
         return {};
-    prepareToChange (value);
-    const int firstBar = value.series->firstValid;
-    return { .values = getValuesOfBars (value.series).subspan (static_cast<size_t> (firstBar)), .firstNumber = firstBar + 1 };
+    makeOwnSeries (variable.value);
+    const auto& series = variable.value.series;
+    return { .values = getValuesOfBars (series).subspan (static_cast<size_t> (series->firstValid)), .firstNumber = series->firstValid + 1 };
 }
 
 // SORT (X, A, B, D): sorts the elements A to B of an array or series, downwards unless D is 0. Gives their number.
@@ -404,17 +409,20 @@ Value Evaluator::callSortPosition (int, Arguments arguments)
 // Computes the theoretical price of an option, or how it reacts to changes.
 Value Evaluator::callOption (int id, Arguments arguments)
 {
-    const auto figure = optionFigures.at (id);
+    if (! std::ranges::all_of (getChangingTerms (arguments), &Value::isNumber))
+        return computeOptionForAllBars (id, arguments);
     constexpr size_t anyBar = 0;
-    const Value &days = arguments[1], &price = arguments[2], &strike = arguments[3], &volatility = arguments[5];
-    const std::array termsThatMayChange { &days, &price, &strike, &volatility };
-    if (std::ranges::all_of (termsThatMayChange, &Value::isNumber))
-        return getOptionFigure (figure, getOptionTerms (arguments, anyBar));
+    return getOptionFigure (optionFigures.at (id), getOptionTerms (arguments, anyBar));
+}
 
-    const auto firstBar = findFirstCommonBar (termsThatMayChange);
+// Computes the theoretical price of an option for each bar, or how it reacts to changes.
+Value Evaluator::computeOptionForAllBars (int id, Arguments arguments)
+{
+    const auto firstBar = findFirstCommonBar (getChangingTerms (arguments));
     if (! firstBar)
-        return {};
+        return Value::makeInvalidSeries();
     countTowardsWorkLimit (barCount * workPerSlowValue);
+    const auto figure = optionFigures.at (id);
     auto result = makeSeries();
     for (auto bar = static_cast<size_t> (*firstBar); bar < bars->size(); ++bar)
         result->values[bar] = getOptionFigure (figure, getOptionTerms (arguments, bar));

@@ -37,7 +37,7 @@ bool isNumberOrSeries (const Value& value) { return value.isNumber() || value.is
 
 }
 
-// Computes an operator such as + for each bar. Each side is a series or, if that is null, a number.
+// Applies an operator such as + to two series, or to a series and a number. The number stands in place of a null series.
 WITH_AVX2_VERSION void applyElements (int operation, const double* leftSeries, double leftNumber, const double* rightSeries, double rightNumber,
                                       double* out, int firstBar, int barCount)
 {
@@ -74,14 +74,14 @@ Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
     countTowardsWorkLimit (barCount);
     const KernelInput leftSide = toKernelInput (left), rightSide = toKernelInput (right);
     const int firstBar = std::max (leftSide.firstValid, rightSide.firstValid);
-    auto result = getSeriesForResult (left, right);
+    auto result = reuseOrMakeSeries (left, right);
     applyElements (operation, leftSide.values, leftSide.number, rightSide.values, rightSide.number, result->values.data(), firstBar, barCount);
     result->firstValid = firstBar;
     return result;
 }
 
-// Gives one of two series that nobody else needs, so that a result can overwrite it, or else a new one.
-Evaluator::Series Evaluator::getSeriesForResult (const Value& left, const Value& right)
+// Gives a series for a result: one of these two if nobody else needs it, or else a new one.
+Evaluator::Series Evaluator::reuseOrMakeSeries (const Value& left, const Value& right)
 {
     for (const auto* value : { &left, &right })
         if (value->isSeries() && ! isShared (value->series))

@@ -16,14 +16,11 @@ namespace {
 constexpr int halfYearBars = quarterBars + 1, yearBars = quarterBars + 2;        // periods that only formulas know
 constexpr size_t maxNestedRuns = 100;
 
+constexpr bool isPeriod (int64_t number) { return number >= minuteBars && number <= yearBars; }
 constexpr bool isWithinDay (int period) { return period >= minuteBars && period <= hourBars; }
 
-// Numbers steps of five minutes. A bar belongs to the step in which it ends.
-int64_t getStepOfFiveMinutes (int64_t endOfBar)
-{
-    const int64_t lastSecond = endOfBar - 1;
-    return divideDown (lastSecond, 300);
-}
+// Numbers steps of five minutes. A bar belongs to the step in which its last second lies.
+int64_t getStepOfFiveMinutes (int64_t endOfBar) { return divideDown (endOfBar - 1, 300); }
 
 int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 3; return divideDown (daysSince1970 - firstSunday, 7); }
 
@@ -128,22 +125,23 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
 // Numbers the time at which a bar begins, so that it can be compared with the times at which longer or shorter bars end.
 int64_t getNumberOfStart (const v1::HisQuote& bar, int period, int otherPeriod)
 {
-    const int64_t startOfBar = bar.time - getLengthWithinDay (period);
-    const int64_t endOfFirstOtherBar = std::min (startOfBar + getLengthWithinDay (otherPeriod), bar.time);
-    return getPeriodNumber (endOfFirstOtherBar, std::max (period, otherPeriod));
+    const int64_t length = getLengthWithinDay (period), shorterLength = std::min (length, getLengthWithinDay (otherPeriod));
+    const int64_t startOfBar = bar.time - length;
+    return getPeriodNumber (startOfBar + shorterLength, std::max (period, otherPeriod));
 }
 
-// Finds for each bar the latest of some longer or shorter bars that has begun by then; -1 if none has.
+// Finds for each bar the latest of some longer or shorter bars that begins before this one ends; -1 if none does.
 std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int period, const std::vector<v1::HisQuote>& otherBars, int otherPeriod)
 {
+    const int longerPeriod = std::max (period, otherPeriod);
     std::vector<int> latestBars;
-    size_t barsBegun = 0;
+    size_t next = 0;
     for (const auto& bar : bars)
     {
-        const int64_t now = getPeriodNumber (bar.time, std::max (period, otherPeriod));
-        while (barsBegun < otherBars.size() && getNumberOfStart (otherBars[barsBegun], otherPeriod, period) <= now)
-            ++barsBegun;
-        latestBars.push_back (static_cast<int> (barsBegun) - 1);
+        const int64_t endOfBar = getPeriodNumber (bar.time, longerPeriod);
+        while (next < otherBars.size() && getNumberOfStart (otherBars[next], otherPeriod, period) <= endOfBar)
+            ++next;
+        latestBars.push_back (static_cast<int> (next) - 1);
     }
     return latestBars;
 }
@@ -181,12 +179,13 @@ void Evaluator::loadReference (const Instruction& instruction)
         throw Failure { runFailed };
     const auto arguments = takeParameters (stack, instruction.argumentCount());
     const auto& source = formula->references[instruction.referenceIndex()];
-    if (instruction.readsSecurity())
-        return push (getQuoteOrCapital (source.name, instruction.field()));
-    if (! instruction.readsFormula())
-        return push (Value::makeInvalidSeries());
     const int wantedPeriod = getPeriodOfCode (instruction.periodCode(), period);
-    push (getFormulaOutput ({ source.name, source.output, code, wantedPeriod, instruction.readsBarBefore() }, arguments));
+    if (instruction.readsSecurity())
+        push (getQuoteOrCapital (source.name, instruction.field()));
+    else if (instruction.readsFormula())
+        push (getFormulaOutput ({ source.name, source.output, code, wantedPeriod, instruction.readsBarBefore() }, arguments));
+    else
+        push (Value::makeInvalidSeries());
 }
 
 // The prices of another security, or how many shares it has.
@@ -242,7 +241,8 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     Evaluator nested (listener, store);
     provideData (nested, reference.code, reference.period);
     runNested (nested, *otherFormula, arguments);
-    const auto* output = findLine (nested.results, reference.output.empty() ? toUpperAscii (reference.formula) : reference.output);
+    const auto outputName = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;
+    const auto* output = findLine (nested.results, outputName);
     if (output == nullptr || ! output->data->isValid())
         return {};
     if (reference.isDelayed)
@@ -275,23 +275,17 @@ std::shared_ptr<const CFormula> Evaluator::findReferencedFormula (const std::str
     return found;
 }
 
-// Runs another formula. For the same bars, it gets the series that were already computed, and gives them back.
+// Runs another formula. If it has the same bars, it may use the series that were already computed for them.
 void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std::span<const double> arguments)
 {
     const bool hasSameBars = nested.bars == bars;
     if (hasSameBars)
-        giveSeriesTo (nested);
+        nested.takeSeriesFrom (*this);
     const int errorCode = nested.runWith (nestedFormula, *context, arguments);
     if (hasSameBars)
-        nested.giveSeriesTo (*this);
+        takeSeriesFrom (nested);
     if (errorCode != 0)
         throw Failure { errorCode };
-}
-
-void Evaluator::giveSeriesTo (Evaluator& other)
-{
-    other.barFields = std::move (barFields);
-    other.seriesPool = std::move (seriesPool);
 }
 
 // Converts an output of another run, which may have longer or shorter bars, to the bars of this run.
@@ -303,7 +297,7 @@ Value Evaluator::convertToOwnBars (const Series& output, const Evaluator& source
     auto series = makeSeries();
     for (size_t bar = 0; bar < latestBars.size(); ++bar)
         series->values[bar] = output->getValue (latestBars[bar]);
-    const auto firstWithValue = std::ranges::lower_bound (latestBars, output->firstValid);
+    const auto firstWithValue = std::ranges::find_if (latestBars, [&] (int latestBar) { return latestBar >= output->firstValid; });
     if (output->isValid())
         setFirstBarWithValue (*series, static_cast<int> (firstWithValue - latestBars.begin()));
     return series;
@@ -312,14 +306,11 @@ Value Evaluator::convertToOwnBars (const Series& output, const Evaluator& source
 // STKINDI computes an indicator for another security, such as 'MACD.DIFF(12,26,9)' for 'SH600000'.
 Value Evaluator::callOtherIndicator (int, Arguments arguments)
 {
-    const std::string& indicator = arguments[1].text;
+    const std::string &otherCode = arguments[0].text, &indicator = arguments[1].text;
     const auto formulaAndOutput = getTextBefore ('(', indicator), parameters = getTextAfter ('(', indicator);
+    const auto formulaName = getTextBefore ('.', formulaAndOutput), output = getTextAfter ('.', formulaAndOutput);
     const auto wantedPeriod = toWholeNumber (arguments[3].number);
-    const bool isPeriod = wantedPeriod >= 0 && wantedPeriod <= yearBars;
-    Reference reference;
-    reference.formula = correctFormulaName (std::string (getTextBefore ('.', formulaAndOutput)), store);
-    reference.output = toUpperAscii (getTextAfter ('.', formulaAndOutput));
-    reference.code = arguments[0].text;
-    reference.period = isPeriod ? static_cast<int> (wantedPeriod) : period;
+    const int otherPeriod = isPeriod (wantedPeriod) ? static_cast<int> (wantedPeriod) : period;
+    const Reference reference { correctFormulaName (std::string (formulaName), store), toUpperAscii (output), otherCode, otherPeriod };
     return getFormulaOutput (reference, readNumbers (parameters));
 }

@@ -62,11 +62,11 @@ bool isOutput (const CFormula& formula, size_t variable)
 void Evaluator::collectResults()
 {
     clearTemporaryValues();
-    const auto ownVariables = std::span (variables).first (variablesWithValue).subspan (parameterCount);
-    addOutputs (ownVariables);
-    for (size_t i = 0; i < ownVariables.size(); ++i)
-        if (! isOutput (*formula, i) && ownVariables[i].holdsDrawing())
-            results.push_back (makeResult (ownVariables[i]));
+    const auto variablesAfterParameters = std::span (variables).first (variablesWithValue).subspan (parameterCount);
+    addOutputs (variablesAfterParameters);
+    for (size_t i = 0; i < variablesAfterParameters.size(); ++i)
+        if (! isOutput (*formula, i) && variablesAfterParameters[i].holdsDrawing())
+            results.push_back (makeResult (variablesAfterParameters[i]));
     if (formula->formulaType == formula_types::trading)
         markSignals();
 }
@@ -111,7 +111,7 @@ FormulaLine* Evaluator::findLine (const CResults& resultsOfRun, std::string_view
     return nullptr;
 }
 
-// Gives signals to buy or sell the line thickness by which charts know them, and removes repeated signals.
+// Marks the signals to buy or sell for the chart, and removes repeated ones.
 void Evaluator::markSignals()
 {
     for (auto& result : results)

@@ -13,12 +13,16 @@ namespace {
 // A length or position that a formula gives, without its fraction. What is below 1 is 0.
 size_t toLength (double number) { return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0; }
 
-// Finds the first character that begins at a position or after it. Positions count Chinese characters twice.
+// Whether a position is in the middle of a Chinese character, which takes two positions.
+bool isInsideCharacter (const std::string& text, size_t position)
+{
+    return getGbkLength (text.substr (0, fromGbkPosition (text, position))) < position;
+}
+
+// Finds the first character that begins at a position or after it.
 size_t findCharacterFrom (const std::string& text, size_t position)
 {
-    const size_t found = fromGbkPosition (text, position);
-    const bool isInsideCharacter = getGbkLength (text.substr (0, found)) < position;
-    return isInsideCharacter ? fromGbkPosition (text, position + 1) : found;
+    return fromGbkPosition (text, isInsideCharacter (text, position) ? position + 1 : position);
 }
 
 // Cuts a part out of a text, without characters that lie only half in it. Start and length count Chinese characters twice.

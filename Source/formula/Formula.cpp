@@ -7,7 +7,7 @@
 #include <chrono>
 
 // Marks the formula as changed by the user. From now on it belongs to him, and no longer to the formulas that come with the program.
-void CFormula::touch()
+void CFormula::markAsChanged()
 {
     isSystem = false;
     changed = true;
@@ -22,12 +22,12 @@ std::string CFormula::getInitials()
     return shortcutCode;
 }
 
-// Puts the formula into a group. The formula manager lists formulas by their type, but the indicators of the program's own services by themselves.
+// Moves the formula to another group of the formula manager.
 void CFormula::setGroupText (const std::string& text)
 {
     groupText = text;
-    categoryId = isHouseIndicator() ? formula_types::house : formulaType;
-    touch();
+    updateCategory();
+    markAsChanged();
 }
 
 FormulaError CFormula::checkSource (const CFormulaMgr* store) { return FuncParser (*this, store).compile(); }
@@ -55,7 +55,7 @@ std::shared_ptr<CFormula> CIndicator::clone() const
     return copy;
 }
 
-// The place of a trading signal among the prices and colours of a trading system.
+// Numbers the signals to buy or sell from 0 to 3. Any other text counts as the first signal.
 int tradeSignalIndex (const std::string& signal)
 {
     constexpr std::string_view signals[] { "ENTERLONG", "EXITLONG", "ENTERSHORT", "EXITSHORT" };

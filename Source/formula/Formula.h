@@ -57,7 +57,8 @@ public:
     void setGroupText (const std::string& text);
     void setOnMainChart (bool on) { change (onMainChart, on); }
     void setHideCandles (bool on) { change (hideCandles, on); }
-    void touch();
+    void markAsChanged();
+    void updateCategory() { categoryId = isHouseIndicator() ? formula_types::house : formulaType; }
 
     bool isHouseIndicator() const { return groupText == "秋泽指标" || groupText == "指标"; }        // belongs to the program's own services
 
@@ -93,7 +94,6 @@ public:
 
     void clearCompiled();
 
-    // The stored record.
     virtual void save (ArchiveWriter& archive) const;
     virtual void load (ArchiveReader& archive);
 
@@ -114,7 +114,7 @@ private:
     template <typename T> void change (T& member, const T& value)
     {
         member = value;
-        touch();
+        markAsChanged();
     }
     std::string deriveFieldKey() const;
     void saveEnciphered (ArchiveWriter& archive, const std::string& value) const;

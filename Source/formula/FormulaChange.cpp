@@ -30,7 +30,7 @@ bool FormulaChange::save()
     return true;
 }
 
-// Writes files one after the other. If one can't be written, all become as they were before the change.
+// Writes files one after the other. If one can't be written, takes the change back, and writes the finished files again without it.
 bool FormulaChange::write (std::initializer_list<Writer> writers)
 {
     std::vector<Writer> finished;
@@ -40,8 +40,8 @@ bool FormulaChange::write (std::initializer_list<Writer> writers)
         {
             failure = "公式未能保存：" + safe_file::getReason (errno);
             takeBack();
-            for (const auto& writeFormerState : finished)
-                writeFormerState (store);
+            for (const auto& writeAgain : finished)
+                writeAgain (store);
             return false;
         }
         finished.push_back (writeFile);

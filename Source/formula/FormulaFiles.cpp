@@ -71,15 +71,15 @@ bool CFormulaMgr::loadFormulas()
     return allRead;
 }
 
-// Loads the user's formulas and settings, and his groups of formulas in place of the shipped ones.
+// Removes the groups of formulas that came with the program, and loads the user's own groups, formulas and settings.
 bool CFormulaMgr::loadUserFiles()
 {
-    for (auto& [id, category] : groupTree)
-        category.items.clear();
+    for (auto& [type, groups] : groupTree)
+        groups.items.clear();
     const auto reading = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas);
     readArchive (pathOf (commonFile), &CFormulaMgr::readCommonFormulas);
     readArchive (pathOf (paramFile), &CFormulaMgr::readCustomParams);
-    savedCommonNames = getCommonNames();
+    commonNamesInFile = getCommonNames();
     return reading != safe_file::Reading::failed;
 }
 
@@ -242,14 +242,8 @@ bool CFormulaMgr::saveCommonFormulas()
     archive.write (endMark);
     if (! writeFile (pathOf (commonFile), archive.getBytes()))
         return false;
-    savedCommonNames = names;
+    commonNamesInFile = names;
     return true;
-}
-
-static void addParams (std::vector<std::pair<std::string, float>>& values, const CFormula& formula)
-{
-    for (const auto& param : formula.params)
-        values.emplace_back (param.name, param.getValue());
 }
 
 // The parameters that the user has chosen for formulas, also for those that are missing at the moment.
@@ -260,7 +254,11 @@ CFormulaMgr::ParamsOfFormulas CFormulaMgr::getCustomParams() const
         if (getFormula (name) == nullptr)
             customParams[name] = params;
     for (const auto& formula : collect ([] (auto& candidate) { return candidate.changed; }))
-        addParams (customParams[formula->getName()], *formula);
+    {
+        auto& params = customParams[formula->getName()];
+        for (const auto& param : formula->params)
+            params.emplace_back (param.name, param.getValue());
+    }
     return customParams;
 }
 

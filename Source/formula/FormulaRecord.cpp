@@ -272,7 +272,7 @@ void CFormula::load (ArchiveReader& archive)
     attrD = archive.read<uint32_t>();
     usageFlags = archive.read<uint16_t>();
 
-    categoryId = isHouseIndicator() ? formula_types::house : formulaType;
+    updateCategory();
     changed = false;
 }
 

@@ -63,7 +63,7 @@ CFormulaMgr::CFormulaMgr (std::string folderToUse) : folder (std::move (folderTo
 // Saves the user's list of common formulas if it has changed. A store that never read the files must not write over them.
 CFormulaMgr::~CFormulaMgr()
 {
-    if (isLoaded && getCommonNames() != savedCommonNames)
+    if (isLoaded && getCommonNames() != commonNamesInFile)
         saveCommonFormulas();
 }
 

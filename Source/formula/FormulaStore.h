@@ -109,7 +109,7 @@ private:
     std::map<int, FormulaGroup> groupTree;
     std::vector<FormulaIdRecord> formulaIdRecords;
     std::map<std::string, std::vector<std::string>> groupCatalogue;
-    std::vector<std::string> savedCommonNames;        // as the file has them
+    std::vector<std::string> commonNamesInFile;
     std::map<std::string, std::shared_ptr<const CFormula>> shippedFormulas;                   // by shipped name; text and parameters never change
     mutable std::set<std::string> damagedFiles;       // not replaced yet
     std::set<std::string> missingCommon;              // what the user set for formulas that aren't there: they may come back
