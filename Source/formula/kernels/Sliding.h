@@ -9,54 +9,54 @@
 #include <cmath>
 #include <vector>
 
-// Joins the values before the bar `middle`, for each window that begins among them, and writes the result where the window ends.
-template <typename Join, typename GetValue> void joinValuesBefore (int middle, GetValue getValue, double* out, int count, int length, Join join)
+// For each window that is split in two at the bar `splitBar`: writes the sum of the first part at the last bar of the window.
+template <typename Add, typename GetValue> void writeFirstParts (int splitBar, GetValue getValue, double* out, int count, int length, Add add)
 {
-    double joined = getValue (middle - 1);
-    for (int windowStart = middle - 1; windowStart > middle - length; --windowStart)
+    double sum = getValue (splitBar - 1);
+    for (int windowStart = splitBar - 1; windowStart > splitBar - length; --windowStart)
     {
         const int windowEnd = windowStart + length - 1;
         if (windowEnd < count)
-            out[windowEnd] = joined;
-        joined = join (joined, getValue (windowStart - 1));
+            out[windowEnd] = sum;
+        sum = add (sum, getValue (windowStart - 1));
     }
-    out[middle - 1] = joined;
+    out[splitBar - 1] = sum;
 }
 
-// Joins the values from the bar `middle` on to the results for the values before it, for each window that ends among them.
-template <typename Join, typename GetValue> void joinValuesFrom (int middle, GetValue getValue, double* out, int end, Join join)
+// For each window that is split in two at the bar `splitBar`: adds the sum of the second part to that of the first part.
+template <typename Add, typename GetValue> void addSecondParts (int splitBar, GetValue getValue, double* out, int end, Add add)
 {
-    if (middle >= end)
+    if (splitBar >= end)
         return;
-    double joined = getValue (middle);
-    out[middle] = join (out[middle], joined);
-    for (int windowEnd = middle + 1; windowEnd < end; ++windowEnd)
+    double sum = getValue (splitBar);
+    out[splitBar] = add (out[splitBar], sum);
+    for (int windowEnd = splitBar + 1; windowEnd < end; ++windowEnd)
     {
-        joined = join (joined, getValue (windowEnd));
-        out[windowEnd] = join (out[windowEnd], joined);
+        sum = add (sum, getValue (windowEnd));
+        out[windowEnd] = add (out[windowEnd], sum);
     }
 }
 
-// Joins the last `length` values at each bar: adds them up, or chooses the highest, as `join` does it with two values.
-template <typename Join, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Join join)
+// Writes at each bar the sum of the last `length` values, or the highest of them if `add` chooses the higher of two values.
+template <typename Add, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Add add)
 {
-    for (int middle = first + length; middle <= count; middle += length)
+    for (int splitBar = first + length; splitBar <= count; splitBar += length)
     {
-        joinValuesBefore (middle, getValue, out, count, length, join);
-        joinValuesFrom (middle, getValue, out, std::min (middle + length - 1, count), join);
+        writeFirstParts (splitBar, getValue, out, count, length, add);
+        addSecondParts (splitBar, getValue, out, std::min (splitBar + length - 1, count), add);
     }
 }
 
 // Missing values are stored as huge numbers. They aren't subtracted from others, as missing ones among these would become 0.
 inline double zeroIfMissing (double value) { return std::abs (value) < DBL_MAX ? value : 0; }
 
-// Gives the values of a series around the bar `base`, less the value at this bar.
-inline auto getDifferences (const double* series, int base)
+// Gives the differences between the values around a bar and the value at this bar.
+inline auto getDifferences (const double* series, int bar)
 {
-    return [values = series + base, baseValue = zeroIfMissing (series[base])] (int offset) { return values[offset] - baseValue; };
+    return [values = series + bar, valueAtBar = zeroIfMissing (series[bar])] (int distance) { return values[distance] - valueAtBar; };
 }
 
-// Adds up the values on both sides of a bar, step by step away from it, and keeps the sums of every step.
+// Adds up the values before a bar and those after it, and writes the sums up to each distance from the bar.
 template <typename Sums, typename... GetValue>
 void addUpBothSides (Sums* sumsBefore, int countBefore, Sums* sumsAfter, int countAfter, GetValue... getValue)
 {
@@ -74,19 +74,19 @@ void addUpBothSides (Sums* sumsBefore, int countBefore, Sums* sumsAfter, int cou
     }
 }
 
-// Calls writeResult (bar, sums, base) for each bar. The sums are over the last `length` values, less the value at the bar `base` for precision.
+// Adds up how far the last `length` values at each bar are from the value at a nearby bar, and passes the sums to writeResult.
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
     std::vector<Sums> sumsBefore (static_cast<size_t> (length)), sumsAfter (sumsBefore);
-    for (int base = start; base < end; base += length)
+    for (int nearbyBar = start; nearbyBar < end; nearbyBar += length)
     {
-        const int windowCount = std::min (length, end - base);
-        addUpBothSides (sumsBefore.data(), length, sumsAfter.data(), windowCount, getDifferences (series, base)...);
+        const int windowCount = std::min (length, end - nearbyBar);
+        addUpBothSides (sumsBefore.data(), length, sumsAfter.data(), windowCount, getDifferences (series, nearbyBar)...);
 
         VECTORISE_LOOP
         for (int i = 0; i < windowCount; ++i)
-            writeResult (base + i, sumsBefore.data()[i] + sumsAfter.data()[i], base);
+            writeResult (nearbyBar + i, sumsBefore.data()[i] + sumsAfter.data()[i], nearbyBar);
     }
 }
 

@@ -12,17 +12,13 @@ double nanIfInfinite (double result, double squares) { return result + squares *
 
 // A missing value is stored as a huge number, whose square is infinite. Here it becomes NaN, and so does every result that it goes into.
 double nanIfMissing (double value) { return nanIfInfinite (value, value * value); }
-double nanIfOneIsMissing (double value, double other) { return nanIfInfinite (value, other * other + value * value); }
 
 // STD, STDP, VAR, VARP and DEVSQ. A sample's deviation is divided by one value less than a whole population's.
 enum class Deviation { sample, population, sampleVariance, populationVariance, squares };
 template <Deviation kind> constexpr bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
 
 // By what the sum of squared distances from the mean is multiplied to make a deviation of it. length: the number of values.
-template <Deviation kind> double getFactor (double length)
-{
-    return kind == Deviation::squares ? 1 : 1 / (isSample<kind> ? length - 1 : length);
-}
+template <Deviation kind> double getFactor (double length) { return kind == Deviation::squares ? 1 : 1 / (isSample<kind> ? length - 1 : length); }
 
 // Makes a deviation of the sum of squared distances from the mean. factor: see getFactor.
 template <Deviation kind> double toDeviation (double squares, double factor)
@@ -31,10 +27,9 @@ template <Deviation kind> double toDeviation (double squares, double factor)
 }
 
 // Replaces sums of squared distances from the mean by standard deviations, or by similar measures. Each sum is that of `length` values.
-template <Deviation kind> WITH_AVX2_VERSION void toDeviations (double* sums, int count, double length)
+template <Deviation kind> WITH_AVX2_VERSION void replaceByDeviations (double* sums, int count, int length)
 {
     const double factor = getFactor<kind> (length);
-    VECTORISE_LOOP
     for (int i = 0; i < count; ++i)
         sums[i] = toDeviation<kind> (sums[i], factor);
 }
@@ -59,36 +54,29 @@ struct SquareSums
     double sum = 0, squares = 0;
 };
 
-// Adds up how far some values are from a typical value, and the squares of these distances.
-SquareSums getSquareSums (const double* values, int count, double typicalValue)
-{
-    SquareSums sums;
-    for (int i = 0; i < count; ++i)
-        sums.add (values[i] - typicalValue);
-    return sums;
-}
+// Whether a result is much larger than its rounding errors, which grow with the largest sum that it was computed from.
+bool isAboveRoundingErrors (double result, double largestSum) { return result > largestSum * 1e-6; }
 
-// Whether enough exact digits are left in the difference of two sums. That of nearly equal sums has few.
-bool hasExactDigits (double difference, double largerSum) { return difference > largerSum * 1e-6; }
-
-// The variance, but 0 if rounding has made it negative, and NaN (not a number) if it is infinite.
-double cleanVariance (double variance) { return nanIfInfinite (std::max (variance, 0.0), variance); }
+// The number, but 0 if rounding has made it negative, and NaN (not a number) if it is infinite.
+double zeroIfNegative (double number) { return nanIfInfinite (std::max (number, 0.0), number); }
 
 // Writes at each bar the sum of the squared distances of the last `length` values from their mean. This is slow but exact.
 void sumSquaresExactly (const double* x, double* out, int start, int end, int length)
 {
-    const auto writeResult = [out, scale = 1.0 / length] (int bar, const SquareSums& window, int /*base*/)
+    const auto writeResult = [out, scale = 1.0 / length] (int bar, const SquareSums& lastValues, int /*nearbyBar*/)
     {
-        out[bar] = cleanVariance (window.getSquaredDistances (scale));
+        out[bar] = zeroIfNegative (lastValues.getSquaredDistances (scale));
     };
     slideSums<SquareSums> (start, end, length, writeResult, x);
 }
 
-// Writes at each bar the sum of the squared distances of the last `length` values from their mean. Returns whether the sums are exact enough.
+// Writes at each bar the sum of the squared distances of the last `length` values from their mean. Returns whether rounding errors are small.
 bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int length)
 {
     const double scale = 1.0 / length, typicalValue = x[start];
-    SquareSums window = getSquareSums (x + start - length + 1, length, typicalValue);
+    SquareSums window;
+    for (int bar = start - length + 1; bar <= start; ++bar)
+        window.add (x[bar] - typicalValue);
     out[start] = window.getSquaredDistances (scale);
     double largestSum = window.squares, smallestResult = out[start];
     for (int bar = start + 1; bar < end; ++bar)
@@ -98,21 +86,27 @@ bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int
         largestSum = std::max (largestSum, window.squares);
         smallestResult = std::min (smallestResult, out[bar]);
     }
-    return ! window.hasMissingValue() && hasExactDigits (smallestResult, largestSum);
+    return ! window.hasMissingValue() && isAboveRoundingErrors (smallestResult, largestSum);
+}
+
+// Writes at each bar the sum of the squared distances of the last `length` values from their mean, quickly wherever this is exact enough.
+void sumSquares (const double* x, double* out, int first, int count, int length)
+{
+    const int barsAtOnce = std::max (1024, length);
+    for (int start = first; start < count; start += barsAtOnce)
+    {
+        const int end = std::min (start + barsAtOnce, count);
+        if (! trySumSquaresQuickly (x, out, start, end, length))
+            sumSquaresExactly (x, out, start, end, length);
+    }
 }
 
 // Writes at each bar the standard deviation of the last `length` values, or a similar measure.
 template <Deviation kind> int deviation (const KernelCall& call, int length)
 {
     const int firstResult = call.argument1.firstValid + length - 1;
-    const int mostAtOnce = std::max (1024, length);
-    for (int start = firstResult; start < call.barCount; start += mostAtOnce)
-    {
-        const int end = std::min (start + mostAtOnce, call.barCount);
-        if (! trySumSquaresQuickly (call.argument1.values, call.out, start, end, length))
-            sumSquaresExactly (call.argument1.values, call.out, start, end, length);
-        toDeviations<kind> (call.out + start, end - start, length);
-    }
+    sumSquares (call.argument1.values, call.out, firstResult, call.barCount, length);
+    replaceByDeviations<kind> (call.out + firstResult, call.barCount - firstResult, length);
     return firstResult;
 }
 
@@ -147,22 +141,19 @@ template <Deviation kind> double getDeviation (const double* values, int length)
     return toDeviation<kind> (squares, getFactor<kind> (length));
 }
 
-// The straight line through the values of a window: its slope, and its value at the last of them.
-struct Line { double slope, end; };
-
-// The slope of a line, or 0 if it is so small beside the line's values that it can be a rounding error.
-double zeroIfTinyBeside (double value, double slope) { return std::abs (slope) <= 32 * DBL_EPSILON * std::abs (value) ? 0 : slope; }
-
-// The line with this slope that has the mean of `length` values in its middle. NaN (not a number) if one of the values is missing.
-Line makeLine (double slope, double mean, double length)
+// The slope of a line, but 0 if it can be a rounding error, and NaN (not a number) if one of the values is missing.
+double cleanSlope (double slope, double mean, double lastValue)
 {
-    const double validSlope = nanIfOneIsMissing (slope, mean);
-    const double barsFromMiddleToEnd = (length - 1) / 2;
-    return { .slope = validSlope, .end = mean + validSlope * barsFromMiddleToEnd };
+    const double largestError = 32 * DBL_EPSILON * std::abs (lastValue);
+    const double result = std::abs (slope) <= largestError ? 0 : slope;
+    return nanIfInfinite (result, mean * mean + result * result);
 }
 
-// The straight line that is nearest to the values (linear regression, by least squares).
-Line getRegression (const double* values, int length)
+// The value at the end of a straight line through `length` bars, which has the value `mean` in its middle.
+double getEndOfLine (double slope, double mean, double length) { return mean + slope * ((length - 1) / 2); }
+
+// Fits a straight line to the values (linear regression, by least squares). Returns its slope, or its value at the last of them.
+template <bool wantsSlope> double getRegression (const double* values, int length)
 {
     const double mean = getMean (values, length), middle = (length - 1) / 2.0;
     double products = 0, squares = 0;
@@ -171,10 +162,9 @@ Line getRegression (const double* values, int length)
         products += (values[i] - mean) * (i - middle);
         squares += (i - middle) * (i - middle);
     }
-    return makeLine (zeroIfTinyBeside (values[length - 1], products / squares), mean, length);
+    const double slope = cleanSlope (products / squares, mean, values[length - 1]);
+    return wantsSlope ? slope : getEndOfLine (slope, mean, length);
 }
-double getForecast (const double* values, int length) { return getRegression (values, length).end; }
-double getSlope (const double* values, int length) { return getRegression (values, length).slope; }
 
 // The sum of the squared distances of a window's bars from its middle.
 double getSquaredBarDistances (double length) { return length * (length * length - 1) / 12; }
@@ -185,13 +175,13 @@ template <bool wantsSlope> int regression (const KernelCall& call, int length)
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double size = length, scale = 1 / size, squaredBarDistances = getSquaredBarDistances (size);
-    const auto writeResult = [&] (int bar, const LineSums& differencesFromBase, int base)
+    const auto writeResult = [&] (int bar, const LineSums& differences, int nearbyBar)
     {
-        const double mean = zeroIfMissing (x[base]) + differencesFromBase.sum * scale;
+        const double mean = zeroIfMissing (x[nearbyBar]) + differences.sum * scale;
         const double middleBar = bar - (size - 1) / 2;
-        const double slope = differencesFromBase.timesDistanceFrom (middleBar - base) / squaredBarDistances;
-        const Line line = makeLine (zeroIfTinyBeside (x[bar], slope), mean, size);
-        call.out[bar] = wantsSlope ? line.slope : line.end;
+        const double exactSlope = differences.timesDistanceFrom (middleBar - nearbyBar) / squaredBarDistances;
+        const double slope = cleanSlope (exactSlope, mean, x[bar]);
+        call.out[bar] = wantsSlope ? slope : getEndOfLine (slope, mean, size);
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
     return firstResult;
@@ -239,32 +229,32 @@ Moments getMoments (const PairSums& window, double scale)
     const double meanA = window.a * scale, meanB = window.b * scale;
     const double covariance = window.ab * scale - meanA * meanB;
     const double varianceA = window.aa * scale - meanA * meanA, varianceB = window.bb * scale - meanB * meanB;
-    return { covariance, cleanVariance (varianceA), cleanVariance (varianceB) };
+    return { covariance, zeroIfNegative (varianceA), zeroIfNegative (varianceB) };
 }
 
-// Compares the last `length` values of two series at each bar, by a function such as getCorrelation.
-template <auto function> int compareInWindows (const KernelCall& call, int length)
+// Writes at each bar how the last `length` values of two series vary together, such as their correlation.
+template <auto compare> int compareInWindows (const KernelCall& call, int length)
 {
     const int firstResult = getFirstCommonBar (call) + length - 1;
-    const auto writeResult = [out = call.out, scale = 1.0 / length] (int bar, const PairSums& window, int /*base*/)
+    const auto writeResult = [out = call.out, scale = 1.0 / length] (int bar, const PairSums& lastValues, int /*nearbyBar*/)
     {
-        const Moments moments = getMoments (window, scale);
-        out[bar] = hasMissingValue (moments) ? NAN : function (moments);
+        const Moments moments = getMoments (lastValues, scale);
+        out[bar] = hasMissingValue (moments) ? NAN : compare (moments);
     };
     slideSums<PairSums> (firstResult, call.barCount, length, writeResult, call.argument1.values, call.argument2.values);
     return firstResult;
 }
 
 // Compares the last N values of two series at each bar. If N is 0 or too large, it is replaced by the number of all values.
-template <auto function> int compareInWindowsOrAll (const KernelCall& call)
+template <auto compare> int compareInWindowsOrAll (const KernelCall& call)
 {
     if (! std::isfinite (call.argument3.number))
         return noResult;
     const int valueCount = call.barCount - getFirstCommonBar (call);
-    int length = toLengthBetween (1, valueCount, call.argument3.number);
-    if (length == impossibleLength)
+    int length = toCount (call.argument3.number).value_or (0);
+    if (length == 0 || length > valueCount)
         length = valueCount;
-    return compareInWindows<function> (call, length);
+    return compareInWindows<compare> (call, length);
 }
 
 // BETA2 (A, B, N): by how much A changes when B changes by 1, in the last N values.
@@ -275,11 +265,11 @@ int beta (const KernelCall& call)
 }
 
 // By bar: the return since the bar before, as the logarithm of price / previous price. The first price has none.
-std::vector<double> getLogarithmicReturns (const double* prices, int firstPrice, int barCount)
+std::vector<double> getLogarithmicReturns (const KernelInput& prices, int barCount)
 {
     std::vector<double> returns (static_cast<size_t> (barCount));
-    for (int bar = firstPrice + 1; bar < barCount; ++bar)
-        returns[static_cast<size_t> (bar)] = std::log (nanIfMissing (prices[bar]) / nanIfMissing (prices[bar - 1]));
+    for (int bar = prices.firstValid + 1; bar < barCount; ++bar)
+        returns[static_cast<size_t> (bar)] = std::log (nanIfMissing (prices.values[bar]) / nanIfMissing (prices.values[bar - 1]));
     return returns;
 }
 
@@ -291,16 +281,16 @@ double getVolatility (const std::vector<double>& returns, int bar, int count, in
     return std::sqrt (variance * returnsPerYear) * 100;
 }
 
-// Writes at each bar how much the price has varied lately: its volatility in percent a year.
+// VOLO (X, N, Y): how much the last N returns of the price X vary, in percent a year. Y is the number of returns in a year.
 int volatility (const KernelCall& call)
 {
-    const int returnCount = countValidBars (call) - 1, length = toLengthBetween (1, returnCount, call.argument2.number);
+    const int returnCount = countValidBars (call) - 1;
+    const int length = toLengthBetween (1, returnCount, call.argument2.number);
     const auto returnsPerYear = toCount (call.argument3.number);
     if (length == impossibleLength || ! returnsPerYear)
         return noResult;
-
-    const int firstPrice = call.argument1.firstValid, firstResult = firstPrice + length;
-    const auto returns = getLogarithmicReturns (call.argument1.values, firstPrice, call.barCount);
+    const auto returns = getLogarithmicReturns (call.argument1, call.barCount);
+    const int firstResult = call.argument1.firstValid + length;
     for (int bar = firstResult; bar < call.barCount; ++bar)
         call.out[bar] = getVolatility (returns, bar, length, *returnsPerYear);
     return firstResult;
@@ -321,8 +311,8 @@ constexpr KernelRow rows[] {
     { "VARP", Shape::twoSeries, computeFromLastValues<getDeviation<Deviation::populationVariance>>, true },
     { "DEVSQ", Shape::twoSeries, computeFromLastValues<getDeviation<Deviation::squares>>, true },
     { "AVEDEV", Shape::twoSeries, computeFromLastValues<getAbsoluteDeviation>, true },
-    { "FORCAST", Shape::twoSeries, computeFromLastValues<getForecast>, true },
-    { "SLOPE", Shape::twoSeries, computeFromLastValues<getSlope>, true },
+    { "FORCAST", Shape::twoSeries, computeFromLastValues<getRegression<false>>, true },
+    { "SLOPE", Shape::twoSeries, computeFromLastValues<getRegression<true>>, true },
     { "RELATE", Shape::twoSeriesAndNumber, compareInWindowsOrAll<getCorrelation> },
     { "COVAR", Shape::twoSeriesAndNumber, compareInWindowsOrAll<getCovariance> },
     { "BETA2", Shape::twoSeriesAndNumber, beta },

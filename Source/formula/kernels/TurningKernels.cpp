@@ -12,6 +12,7 @@ struct TurningPoint { int bar = 0; double value = 0; bool isPeak = false; };
 class Zigzag
 {
 public:
+    // Finds all turning points. The threshold is a difference of prices if it is absolute, and else in percent.
     Zigzag (const KernelCall& call, double thresholdToUse, bool isAbsolute)
         : lows (call.argument1.values), highs (call.argument4.values), firstBar (call.argument1.firstValid), lastBar (call.barCount - 1)
         , isThresholdAbsolute (isAbsolute), threshold (isAbsolute ? thresholdToUse : thresholdToUse / 100)
@@ -36,9 +37,9 @@ public:
     {
         auto corners = points;
         if (points.front().bar > firstBar)
-            corners.insert (corners.begin(), troughAt (firstBar));
+            corners.insert (corners.begin(), getStart());
         if (points.back().bar < lastBar)
-            corners.push_back (points.back().isPeak ? troughAt (lastBar) : peakAt (lastBar));
+            corners.push_back (getEnd());
         return corners;
     }
 
@@ -59,12 +60,14 @@ private:
 
     TurningPoint peakAt (int bar) const { return { .bar = bar, .value = getHigh (bar), .isPeak = true }; }
     TurningPoint troughAt (int bar) const { return { .bar = bar, .value = lows[bar], .isPeak = false }; }
+    TurningPoint getStart() const { return troughAt (firstBar); }
+    TurningPoint getEnd() const { return points.back().isPeak ? troughAt (lastBar) : peakAt (lastBar); }
 
     // Looks whether the price turns at this bar, or goes on to a new peak or trough.
     void addBar (int bar)
     {
         if (! hasMovedByThreshold)
-            findFirstMove (bar, lows[bar], getHigh (bar));
+            findFirstMove (bar);
         else if (latestExtreme.isPeak)
             continueRise (bar);
         else
@@ -72,20 +75,19 @@ private:
     }
 
     // Looks whether the price has fallen or risen by the threshold since the first bar.
-    void findFirstMove (int bar, double low, double high)
+    void findFirstMove (int bar)
     {
-        const double firstPrice = lows[firstBar];
-        if (low < lowest)
+        if (lows[bar] < lowest)
         {
-            lowest = low;
             latestExtreme = troughAt (bar);
-            hasMovedByThreshold = hasFallen (firstPrice, low);
+            lowest = latestExtreme.value;
+            hasMovedByThreshold = hasFallen (getStart().value, lowest);
         }
-        if (high > highest && ! hasMovedByThreshold)
+        if (! hasMovedByThreshold && getHigh (bar) > highest)
         {
-            highest = high;
             latestExtreme = peakAt (bar);
-            hasMovedByThreshold = hasRisen (firstPrice, high);
+            highest = latestExtreme.value;
+            hasMovedByThreshold = hasRisen (getStart().value, highest);
         }
     }
 
@@ -152,24 +154,24 @@ template <bool isAbsolute, bool isFlat> int drawZigzag (const KernelCall& call)
 
 bool isPositive (double number) { return number > smallestNonZero; }
 
-// Tells at each bar about the latest peak (or trough), or about an earlier one: its value, or how many bars ago it was.
+// PEAK (X, T, N) and similar functions: at each bar, the value of the Nth latest peak (or trough), or how many bars ago it was.
 template <bool isAbsolute, bool wantsPeaks, bool wantsAge> int findTurningPoint (const KernelCall& call)
 {
     const double threshold = call.argument2.number;
-    const auto wantedNumber = static_cast<size_t> (toCount (call.argument3.number).value_or (0));
-    if (! isPositive (threshold) || wantedNumber == 0)
+    const int n = toCount (call.argument3.number).value_or (0);
+    if (! isPositive (threshold) || n == 0)
         return noResult;
     const auto points = Zigzag (call, threshold, isAbsolute).getPoints (wantsPeaks);
-    if (points.size() < wantedNumber)
+    if (std::ssize (points) < n)
         return noResult;
-    size_t pointsSoFar = wantedNumber;
-    const int firstResult = points[pointsSoFar - 1].bar;
+    auto wanted = points.begin();
+    const int firstResult = wanted[n - 1].bar;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        if (pointsSoFar < points.size() && points[pointsSoFar].bar == bar)
-            ++pointsSoFar;
-        const TurningPoint& wanted = points[pointsSoFar - wantedNumber];
-        call.out[bar] = wantsAge ? bar - wanted.bar : wanted.value;
+        const auto next = wanted + n;
+        if (next != points.end() && next->bar == bar)
+            ++wanted;
+        call.out[bar] = wantsAge ? bar - wanted->bar : wanted->value;
     }
     return firstResult;
 }
@@ -178,43 +180,42 @@ template <bool isAbsolute, bool wantsPeaks, bool wantsAge> int findTurningPoint 
 class ParabolicStop
 {
 public:
-    // Puts the stop below the market price if that price falls from the first bar to the second, and else above it.
+    // Puts the stop on the side to which the market price moves at first: below it if it falls, and else above it.
     ParabolicStop (const KernelCall& call, int lengthToUse)
         : highs (call.argument1.values), lows (call.argument2.values), length (lengthToUse)
-        , step (call.argument2.number / 100), speedLimit (call.argument3.number / 100)
+        , firstSpeed (call.argument2.number / 100), highestSpeed (call.argument3.number / 100)
     {
         const bool isFalling = highs[0] + lows[0] >= highs[1] + lows[1];
         start (isFalling, length - 1);
     }
 
-    // Moves the stop to the next bar: nearer to the market price, or to its other side if the market has touched the stop.
+    // Moves the stop to the next bar: to the other side of the market price if that has touched the stop, and else nearer to the market price.
     void moveTo (int bar)
     {
-        turn = 0;
-        const bool hasMovedBefore = bar > length + 1;
-        if (hasMovedBefore && isTouchedAt (bar - 1))
+        if (isTouchedBefore (bar))
             return start (! isBelowMarket, bar - 1);
         const double target = isBelowMarket ? getHighest (bar - 1) : getLowest (bar - 1);
-        if (hasMovedBefore && hasMarketPassed (target, bar))
-            speed = std::min (speed + step, speedLimit);
-        approach (target);
+        if (hasMarketPassed (target, bar))
+            speed = std::min (speed + firstSpeed, highestSpeed);
+        price += (target - price) * speed;
+        sideChange = 0;
     }
 
     double getPrice() const { return price; }
-    int getTurn() const { return turn; }              // 1: begins to lie below the market at this bar, -1: above it, 0: neither
+    int getSideChange() const { return sideChange; }  // 1: begins to lie below the market at this bar, -1: above it, 0: neither
 
 private:
-    bool isTouchedAt (int bar) const { return ! (isBelowMarket ? lows[bar] > price : highs[bar] < price); }
-    bool hasMarketPassed (double target, int bar) const { return isBelowMarket ? highs[bar] > target : lows[bar] < target; }
-    void approach (double target) { price += (target - price) * speed; }
+    bool isFirstMove (int bar) const { return bar == length + 1; }
+    bool isTouchedBefore (int bar) const { return ! isFirstMove (bar) && ! (isBelowMarket ? lows[bar - 1] > price : highs[bar - 1] < price); }
+    bool hasMarketPassed (double target, int bar) const { return ! isFirstMove (bar) && (isBelowMarket ? highs[bar] > target : lows[bar] < target); }
 
-    // Puts the stop at the lowest market price of the last bars, or at the highest. From there it approaches the market slowly at first.
+    // Puts the stop below the market, at the lowest price of the last bars, or above it, at the highest.
     void start (bool belowMarket, int lastBar)
     {
         isBelowMarket = belowMarket;
         price = belowMarket ? getLowest (lastBar) : getHighest (lastBar);
-        speed = step;
-        turn = belowMarket ? 1 : -1;
+        speed = firstSpeed;
+        sideChange = belowMarket ? 1 : -1;
     }
 
     // Of the last N bars up to this one.
@@ -223,27 +224,28 @@ private:
 
     const double *highs, *lows;
     int length;
-    double step, speedLimit, speed = 0, price = 0;
+    double firstSpeed, highestSpeed, speed = 0, price = 0;
     bool isBelowMarket = false;
-    int turn = 0;
+    int sideChange = 0;
 };
 
-// Writes at each bar a price that follows the market price (the parabolic stop), or whether it changes to the other side of the market price there.
-template <bool wantsTurns> int parabolic (const KernelCall& call)
+template <bool wantsSideChange> double getResult (const ParabolicStop& stop) { return wantsSideChange ? stop.getSideChange() : stop.getPrice(); }
+
+// Writes at each bar the price of the parabolic stop, or whether the stop changes to the other side of the market price there.
+template <bool wantsSideChange> int parabolic (const KernelCall& call)
 {
     const int length = toLengthBetween (2, call.barCount - 1, call.argument1.number);
     const double firstSpeed = call.argument2.number, highestSpeed = call.argument3.number;
     if (length == impossibleLength || ! isPositive (firstSpeed) || ! isPositive (highestSpeed))
         return noResult;
     ParabolicStop stop (call, length);
-    const int firstResult = length;
-    for (int bar = firstResult; bar < call.barCount; ++bar)
+    call.out[length] = getResult<wantsSideChange> (stop);
+    for (int bar = length + 1; bar < call.barCount; ++bar)
     {
-        if (bar > firstResult)
-            stop.moveTo (bar);
-        call.out[bar] = wantsTurns ? stop.getTurn() : stop.getPrice();
+        stop.moveTo (bar);
+        call.out[bar] = getResult<wantsSideChange> (stop);
     }
-    return firstResult;
+    return length;
 }
 
 constexpr KernelRow rows[] {

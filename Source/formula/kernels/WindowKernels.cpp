@@ -68,9 +68,10 @@ int shiftForward (const KernelCall& call, int length)
 // REFX (X, N): the value of N bars later. The last N bars get the last value.
 int shiftBack (const KernelCall& call, int length)
 {
-    const int first = call.argument1.firstValid, firstOfLastBars = call.barCount - length;
-    std::copy_n (call.argument1.values + first + length, firstOfLastBars - first, call.out + first);
-    std::fill_n (call.out + firstOfLastBars, length, call.argument1.values[call.barCount - 1]);
+    const double *x = call.argument1.values, *end = x + call.barCount;
+    const int first = call.argument1.firstValid;
+    double* lastBars = std::copy (x + first + length, end, call.out + first);
+    std::fill_n (lastBars, length, x[call.barCount - 1]);
     return first;
 }
 
@@ -83,12 +84,17 @@ template <auto chooseBetter> int extremeOfSeries (const KernelCall& call)
     return call.argument1.firstValid;
 }
 
-// Writes at each of the first `length` bars the highest (or lowest) value so far.
-template <auto chooseBetter> void writeBestSoFar (const KernelCall& call, int length)
+// Writes at each of the first `count` bars the highest (or lowest) value so far.
+template <auto chooseBetter> void writeBestSoFar (const KernelCall& call, int count)
 {
-    const double* firstValue = call.argument1.values + call.argument1.firstValid;
-    const double* end = firstValue + std::min (length, countValidBars (call));
-    std::partial_sum (firstValue, end, call.out + call.argument1.firstValid, chooseBetter);
+    const double* x = call.argument1.values;
+    const int first = call.argument1.firstValid, end = first + std::min (count, countValidBars (call));
+    double best = x[first];
+    for (int bar = first; bar < end; ++bar)
+    {
+        best = chooseBetter (best, x[bar]);
+        call.out[bar] = best;
+    }
 }
 
 // HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all values so far where there are fewer.
@@ -99,7 +105,8 @@ template <auto chooseBetter> int extreme (const KernelCall& call)
         return noResult;
     if (*length == 0)
         return extremeOfSeries<chooseBetter> (call);
-    writeBestSoFar<chooseBetter> (call, *length);
+    const int barsWithFewerValues = *length - 1;
+    writeBestSoFar<chooseBetter> (call, barsWithFewerValues);
     slideWindow (getValues (call), call.out, call.argument1.firstValid, call.barCount, *length, chooseBetter);
     return call.argument1.firstValid;
 }
@@ -109,6 +116,7 @@ void divideAndRound (const KernelCall& call, int firstResult, int divisor)
 {
     makeAverages (call.out + firstResult, call.barCount - firstResult, 1.0 / divisor, call.argument1.values + firstResult);
 }
+void roundResults (const KernelCall& call, int firstResult) { divideAndRound (call, firstResult, 1); }
 
 // MA (X, N): the average of the last N values.
 WITH_AVX2_VERSION int average (const KernelCall& call, int length)
@@ -141,27 +149,27 @@ WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
-    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differencesFromBase, int base)
+    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int nearbyBar)
     {
-        const int barBeforeWindow = bar - length;
-        const double weightedSum = differencesFromBase.timesDistanceFrom (barBeforeWindow - base);
-        out[bar] = zeroIfMissing (x[base]) + weightedSum * factor;
+        const int barOfWeight0 = bar - length;
+        const double averageDifference = differences.timesDistanceFrom (barOfWeight0 - nearbyBar) * factor;
+        out[bar] = zeroIfMissing (x[nearbyBar]) + averageDifference;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
-    divideAndRound (call, firstResult, 1);
+    roundResults (call, firstResult);
     return firstResult;
 }
 
 // How much a new value counts in MD (X, N): more if the values have gone straight up or down.
 double getAdaptiveWeight (double change, double sumOfSteps)
 {
-    constexpr double lowestSpeed = 0.06451613, speedRange = 0.60215056;
+    constexpr double lowestSpeed = 0.06451613, speedRange = 0.60215056;              // from 2 / 31 to 2 / 3
     const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;
     const double speed = lowestSpeed + speedRange * straightness;
     return speed * speed;
 }
 
-// Gives for each bar how far the series has gone in the last `length` steps, up and down together. The results may be written over this.
+// Writes at each bar how far the series has gone in the last `length` steps, up and down together. Returns these sums.
 const double* writeSumsOfSteps (const KernelCall& call, int length)
 {
     const auto getStep = [x = call.argument1.values] (int bar) { return std::abs (x[bar] - x[bar - 1]); };
@@ -185,18 +193,16 @@ int adaptiveAverage (const KernelCall& call, int length)
     return firstResult;
 }
 
-// BACKSET (X, N): 1 at each signal in X and at the N - 1 bars before it, else 0. A signal with fewer bars before it doesn't count.
+// BACKSET (X, N): 1 at each signal in X and at the N - 1 bars before it, else 0. Signals at the first N - 1 bars don't count.
 int setBack (const KernelCall& call, int length)
 {
-    const int first = call.argument1.firstValid;
-    int barsToSet = 0;
+    const int first = call.argument1.firstValid, firstCountedBar = first + length - 1;
+    int nextSignal = INT_MAX;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
-        const int barsBefore = bar - first;
-        if (isNonZero (call.argument1.values[bar]) && barsBefore >= length - 1)
-            barsToSet = length;
-        call.out[bar] = barsToSet > 0 ? 1 : 0;
-        --barsToSet;
+        if (bar >= firstCountedBar && isNonZero (call.argument1.values[bar]))
+            nextSignal = bar;
+        call.out[bar] = nextSignal - bar < length ? 1 : 0;
     }
     return first;
 }
@@ -250,18 +256,19 @@ template <auto isBetter> int barsSinceExtremeSoFar (const KernelCall& call)
 template <auto isBetter> int barsSinceExtreme (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
-    std::deque<int> bestBars;                         // the best one first, then the best one after it, and so on
+    const int firstResult = call.argument1.firstValid + length - 1;
+    std::deque<int> candidates;                       // the best bar, and later ones that can still become the best
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
-        while (! bestBars.empty() && isBetter (x[bar], x[bestBars.back()]))
-            bestBars.pop_back();
-        bestBars.push_back (bar);
-        const int barBeforeWindow = bar - length;
-        if (bestBars.front() == barBeforeWindow)
-            bestBars.pop_front();
-        call.out[bar] = bar - bestBars.front();
+        while (! candidates.empty() && isBetter (x[bar], x[candidates.back()]))
+            candidates.pop_back();
+        candidates.push_back (bar);
+        const int oldestBar = bar - length + 1;
+        if (candidates.front() < oldestBar)
+            candidates.pop_front();
+        call.out[bar] = bar - candidates.front();
     }
-    return call.argument1.firstValid + length - 1;
+    return firstResult;
 }
 
 // HOD (X, 0) and LOD (X, 0): the rank of each value in the whole series. The highest (or lowest) has rank 1.
