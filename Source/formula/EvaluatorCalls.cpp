@@ -12,9 +12,8 @@ namespace {
 // Single numbers follow rules of their own here and there.
 using NumberFunction = double (*) (double);
 const auto numberFunctions = indexByFunction<NumberFunction> ({
-    { "REVERSE", [] (double x) { return -x; } }, { "ABS", [] (double x) { return std::abs (x); } },
-    { "SGN", [] (double x) { return x > 0.000001 ? 1.0 : x < -0.000001 ? -1.0 : 0.0; } },
-    { "NOT", [] (double x) { return std::abs (x) < 1 ? 1.0 : 0.0; } },
+    { "REVERSE", [] (double x) { return -x; } }, { "NOT", [] (double x) { return std::abs (x) < 1 ? 1.0 : 0.0; } },
+    { "ABS", [] (double x) { return std::abs (x); } }, { "SGN", [] (double x) { return x > 0.000001 ? 1.0 : x < -0.000001 ? -1.0 : 0.0; } },
     { "LOG", [] (double x) { return std::log10 (x); } }, { "LN", [] (double x) { return std::log (x); } },
     { "EXP", [] (double x) { return x > 80 ? DBL_MAX : std::exp (x); } }, { "SQRT", [] (double x) { return std::sqrt (std::max (x, 0.0)); } },
     { "SIN", [] (double x) { return std::sin (x); } }, { "COS", [] (double x) { return std::cos (x); } },

@@ -22,12 +22,9 @@ const auto partsOfDrawings = indexByFunction<Parts> ({
     { "DRAWICON", { series1, series2, number1 } }, { "DRAWTEXT", { series1, series2, text } },
     { "FILLRGN FILLRGNEX DRAWBAND", { series1, series2, series3 } },
     { "DRAWLINE STICKLINE KLINE DRAWSL STICKLINEUD STICKLINEEX", { series1, series2, series3, series4, number1 } },
-    { "DRAWTEXTEX", { series1, series2OrNumber1, number2, number3, text } },
-    { "EXPLAINEX", { series1, text, series2, decimals, number2 } },
-    { "DRAWNUMBER", { series1, series2, series3, decimals } },
-    { "PLANELINEEX", { series1, series2, series3, number1 } },
-    { "DRAWGBK", { series1, series2OrNumber1, number2, number3 } },
-    { "POLYLINE PARTLINE EXPLAIN DRAWBKBMP", { series1, series2 } },
+    { "DRAWTEXTEX", { series1, series2OrNumber1, number2, number3, text } }, { "EXPLAINEX", { series1, text, series2, decimals, number2 } },
+    { "DRAWNUMBER", { series1, series2, series3, decimals } }, { "PLANELINEEX", { series1, series2, series3, number1 } },
+    { "DRAWGBK", { series1, series2OrNumber1, number2, number3 } }, { "POLYLINE PARTLINE EXPLAIN DRAWBKBMP", { series1, series2 } },
     { "EXPLAINICON", { series1, iconType } }, { "VERTLINE", { series1 } },
 });
 

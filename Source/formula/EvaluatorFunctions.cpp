@@ -328,16 +328,20 @@ Value Evaluator::callTurning (int id, Arguments arguments)
 // Finds where prices turn. The first argument chooses them: 0 OPEN, 1 HIGH, 2 LOW, 3 CLOSE, 4 LOW and HIGH together.
 Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
 {
-    constexpr std::array lowerPrices { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
+    constexpr std::array prices { "OPEN", "HIGH", "LOW", "CLOSE" };
     constexpr int lowAndHigh = 4;
     const int choice = toCount (arguments[0].number).value_or (-1);
     const double smallestTurn = arguments[1].number;
     if (choice < 0 || choice > lowAndHigh || ! (smallestTurn > smallestNonZero) || barCount == 0)
         return Value::makeInvalidSeries();
     KernelCall call = makeKernelCall (arguments);
-    call.argument1 = { .values = getPrices (lowerPrices[static_cast<size_t> (choice)]) };
     if (choice == lowAndHigh)
+    {
+        call.argument1 = { .values = getPrices ("LOW") };
         call.argument4 = { .values = getPrices ("HIGH") };
+    }
+    else
+        call.argument1 = { .values = getPrices (prices[static_cast<size_t> (choice)]) };
     const bool isPeakOrTrough = arguments.size() == 3;
     return runKernel (*findKernel (id, isPeakOrTrough ? Shape::seriesAndTwoNumbers : Shape::seriesAndNumber), call);
 }

@@ -30,21 +30,20 @@ bool FormulaChange::save()
     return true;
 }
 
-// Writes files one after the other. If one can't be written, takes the change back, and writes the finished files again without it.
+// Writes files one after the other. If one can't be written, takes the change back, and restores the files that were written before.
 bool FormulaChange::write (std::initializer_list<Writer> writers)
 {
-    std::vector<Writer> finished;
+    std::vector<Writer> writtenFiles;
     for (const auto& writeFile : writers)
     {
         if (! writeFile (store))
         {
             failure = "公式未能保存：" + safe_file::getReason (errno);
             takeBack();
-            for (const auto& writeAgain : finished)
-                writeAgain (store);
+            restoreFiles (writtenFiles);
             return false;
         }
-        finished.push_back (writeFile);
+        writtenFiles.push_back (writeFile);
     }
     isFinished = true;
     return true;

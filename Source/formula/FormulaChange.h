@@ -26,6 +26,7 @@ private:
 
     bool write (std::initializer_list<Writer> writers);
     void takeBack();
+    void restoreFiles (const std::vector<Writer>& writers) { for (const auto& writeFile : writers) writeFile (store); }
 
     CFormulaMgr& store;
     std::vector<Former> formerStates;
