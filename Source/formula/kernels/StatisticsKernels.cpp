@@ -177,7 +177,8 @@ template <bool wantsSlope> int regression (const KernelCall& call, int length)
     const double size = length, scale = 1 / size, squaredBarDistances = getSquaredBarDistances (size);
     const auto writeResult = [&] (int bar, const LineSums& differences, int nearbyBar)
     {
-        const double mean = zeroIfMissing (x[nearbyBar]) + differences.sum * scale;
+        const double averageDifference = differences.sum * scale;
+        const double mean = zeroIfMissing (x[nearbyBar]) + averageDifference;
         const double middleBar = bar - (size - 1) / 2;
         const double exactSlope = differences.timesDistanceFrom (middleBar - nearbyBar) / squaredBarDistances;
         const double slope = cleanSlope (exactSlope, mean, x[bar]);
