@@ -12,18 +12,18 @@ Figure rectangle (const FigureInput& input)
     return Figure ({ a, { a.x, b.y }, b, { b.x, a.y }, a });
 }
 
-// Writes the change of the price beside a box: the difference at the first corner, the percentage at the second. The lower text ends at its corner.
+// Writes the change of the price beside a box: the difference at the first corner, the percentage at the second.
 static void addPriceChange (Figure& figure, const FigureInput& input, float textHeight)
 {
     const auto a = input.at (0), b = input.at (1);
-    const float left = std::max (a.x, b.x) + 1;
-    float firstY = a.y, secondY = b.y;
-    float& lowerY = firstY < secondY ? secondY : firstY;
-    lowerY -= textHeight;
+    const float left = std::max (a.x, b.x) + 1, top = std::min (a.y, b.y), bottom = std::max (a.y, b.y);
+    const juce::Rectangle<float> upperPlace (left, top, Figure::widthOfText, textHeight);
+    const juce::Rectangle<float> lowerPlace (left, bottom - textHeight, Figure::widthOfText, textHeight);
+    const bool isFirstUpper = a.y < b.y;
     const double firstPrice = input.points[0].price, difference = input.points[1].price - firstPrice;
-    figure.addLabel (input.chart.formatPrice (difference), { left, firstY, Figure::widthOfText, textHeight });
+    figure.addLabel (input.chart.formatPrice (difference), isFirstUpper ? upperPlace : lowerPlace);
     if (firstPrice != 0)
-        figure.addLabel (formatFixed (difference / firstPrice * 100, 2) + "%", { left, secondY, Figure::widthOfText, textHeight });
+        figure.addLabel (formatFixed (difference / firstPrice * 100, 2) + "%", isFirstUpper ? lowerPlace : upperPlace);
 }
 
 // A box that tells how many bars it spans, and how much the price changes between its corners.
@@ -42,19 +42,20 @@ Figure timePriceBox (const FigureInput& input)
     return figure;
 }
 
-// Makes a box exactly as high as the bars in it. Its left corner moves to their highest price, its right corner to their lowest.
+// Makes a box exactly as high as the bars in it, from their lowest price to their highest.
 void fitBox (Points& points, const FigureChart& chart)
 {
     const auto bars = barsUnder ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
     if (bars.empty())
         return;
+    auto *upperLeft = &points[0], *lowerRight = &points[1];
+    if (upperLeft->x > lowerRight->x)
+        std::swap (upperLeft, lowerRight);
     const auto &highest = findHighestBar (bars), &lowest = findLowestBar (bars);
-    const bool isFirstLeft = points[0].x <= points[1].x;
-    auto &left = points[isFirstLeft ? 0 : 1], &right = points[isFirstLeft ? 1 : 0];
-    left.y = highest.highPoint.y;
-    left.price = highest.high;
-    right.y = lowest.lowPoint.y;
-    right.price = lowest.low;
+    upperLeft->y = highest.highPoint.y;
+    upperLeft->price = highest.high;
+    lowerRight->y = lowest.lowPoint.y;
+    lowerRight->price = lowest.low;
 }
 
 // Tells the number of bars, the change from the first close to the last, the range of prices in percent of the lowest, and the average close.
@@ -113,7 +114,7 @@ Figure parallelogram (const FigureInput& input)
     return Figure ({ a, b, c, fourthCorner, a });
 }
 
-// The heights of the turning points that follow the first wave of a pattern: 0 is as high as the start of the first wave, 1 as high as its end.
+// How high the turning points of a wave pattern stand after its first wave, which goes from 0 to 1.
 static const std::vector<float>& getTurnHeights (int tool)
 {
     static const std::map<int, std::vector<float>> heights
@@ -207,19 +208,18 @@ struct Bubble { Point tip; juce::Rectangle<float> box; std::vector<Point> otherC
 constexpr float halfPointer = 6;                         // half the width of the pointer where it leaves the box
 constexpr float margin = 5;                              // around the text
 
-// A speech bubble above or below the place at which its pointer ends, the tip.
+// A speech bubble above or below the tip of its pointer.
 Bubble makeBubbleAboveOrBelow (Point tip, Point pointerBase, float width, float height)
 {
     const bool isAboveTip = pointerBase.y < tip.y;
     const juce::Rectangle<float> box (pointerBase.x - width / 2, isAboveTip ? pointerBase.y - height : pointerBase.y, width, height);
-    const float pointerY = isAboveTip ? box.getBottom() : box.getY();
-    const Point pointerLeft (pointerBase.x - halfPointer, pointerY), pointerRight (pointerBase.x + halfPointer, pointerY);
-    if (isAboveTip)
-        return { tip, box, { pointerLeft, box.getBottomLeft(), box.getTopLeft(), box.getTopRight(), box.getBottomRight(), pointerRight } };
-    return { tip, box, { pointerLeft, box.getTopLeft(), box.getBottomLeft(), box.getBottomRight(), box.getTopRight(), pointerRight } };
+    const float left = box.getX(), right = box.getRight();
+    const float nearY = isAboveTip ? box.getBottom() : box.getY(), farY = isAboveTip ? box.getY() : box.getBottom();
+    const Point pointerLeft (pointerBase.x - halfPointer, nearY), pointerRight (pointerBase.x + halfPointer, nearY);
+    return { tip, box, { pointerLeft, { left, nearY }, { left, farY }, { right, farY }, { right, nearY }, pointerRight } };
 }
 
-// A speech bubble left or right of the place at which its pointer ends, the tip.
+// A speech bubble left or right of the tip of its pointer.
 Bubble makeBubbleBeside (Point tip, Point pointerBase, float width, float height)
 {
     const bool isLeftOfTip = pointerBase.x < tip.x, isHigherThanTip = pointerBase.y < tip.y;

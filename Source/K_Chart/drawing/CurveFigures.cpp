@@ -52,18 +52,24 @@ static float getAngle (Point from, Point to)
     return to.x < from.x ? atLeft : atRight;
 }
 
+// The centre of half an ellipse that runs counter-clockwise from its start through its middle.
+static Point findCentreOfArc (Point start, Point middle)
+{
+    const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
+    const bool startsAtTopOrBottom = goesUp == goesRight;
+    return startsAtTopOrBottom ? Point (start.x, middle.y) : Point (middle.x, start.y);
+}
+
 // Half an ellipse that runs counter-clockwise from the first point. The second point is the middle of the arc.
 Figure arc (const FigureInput& input)
 {
     const auto start = input.at (0), middle = input.at (1);
     if (haveSameXOrY (start, middle))
         return {};
-    const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
-    const bool startsAtTopOrBottom = goesUp == goesRight;
-    const Point centre = startsAtTopOrBottom ? Point (start.x, middle.y) : Point (middle.x, start.y);
+    const auto centre = findCentreOfArc (start, middle);
     const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y);
-    const float endAngle = getAngle (start, centre);
-    return Figure (ellipsePoints (centre, radiusX, radiusY, endAngle, endAngle + pi), Figure::Stroke::solid);
+    const float angleOfEnd = getAngle (start, centre), angleOfStart = angleOfEnd + pi;
+    return Figure (ellipsePoints (centre, radiusX, radiusY, angleOfEnd, angleOfStart), Figure::Stroke::solid);
 }
 
 // Ellipses whose sizes have the Fibonacci ratios. Both points stand at the ends of the axes of the ellipse with the ratio 1.
@@ -106,7 +112,7 @@ Figure parabola (const FigureInput& input)
     return through.x > vertex.x ? plot (vertex.x, input.chart.width, input.chart, yAt) : plot (0, vertex.x, input.chart, yAt);
 }
 
-// The parabola through three points, from the leftmost one to the right edge of the chart.
+// Draws the parabola through three points by Newton's interpolation. Before the third point is placed, only a straight line is shown.
 Figure curveOfThree (const FigureInput& input)
 {
     if (input.numPoints() < 3)

@@ -17,28 +17,28 @@ void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> 
 
 Line moved (const Line& line, Point way) { return { line.getStart() + way, line.getEnd() + way }; }
 Point getShortestWay (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
+bool isShorterThanPixel (Point way) { return way.getDotProduct (way) < 1; }
 
-// Counts the steps from a line to each corner of the chart, and gives the lowest and the highest number. Steps backwards count as negative.
-std::pair<float, float> countStepsToCorners (const Line& line, Point step, const FigureChart& chart)
+// Numbers the parallels of a line by their distance in steps, and finds the first and the last one on the chart. The line itself has number 0.
+std::pair<int, int> findParallelsOnChart (const Line& line, Point step, const FigureChart& chart)
 {
-    const auto countTo = [&] (float x, float y) { return (Point (x, y) - line.getStart()).getDotProduct (step) / step.getDotProduct (step); };
-    return std::minmax ({ countTo (0, 0), countTo (chart.width, 0), countTo (0, chart.height), countTo (chart.width, chart.height) });
+    const float right = chart.width, bottom = chart.height;
+    const auto numberAt = [&] (float x, float y) { return (Point (x, y) - line.getStart()).getDotProduct (step) / step.getDotProduct (step); };
+    const auto [lowest, highest] = std::minmax ({ numberAt (0, 0), numberAt (right, 0), numberAt (0, bottom), numberAt (right, bottom) });
+    return { static_cast<int> (std::ceil (lowest)), static_cast<int> (std::floor (highest)) };
 }
 
 // Fills the chart with parallels of a line at equal distances. The one next to the line passes through the place.
 void addParallels (Figure& figure, const Line& line, Point place, const FigureChart& chart)
 {
     const auto step = getShortestWay (line, place);
-    const bool areTooClose = step.getDotProduct (step) < 1;
-    if (areTooClose)
+    if (isShorterThanPixel (step))
         return;
-    const auto [lowest, highest] = countStepsToCorners (line, step, chart);
+    const auto [first, last] = findParallelsOnChart (line, step, chart);
     const int mostParallels = 2000 - static_cast<int> (figure.pieces.size());
-    const int first = static_cast<int> (std::ceil (lowest));
-    const int last = std::min (static_cast<int> (std::floor (highest)), first + mostParallels);
-    for (int numSteps = first; numSteps <= last; ++numSteps)
-        if (numSteps != 0)                               // 0 is the line itself
-            figure.addLine (extendToBounds (moved (line, step * static_cast<float> (numSteps)), chart));
+    for (int number = first; number <= std::min (last, first + mostParallels); ++number)
+        if (number != 0)                                 // 0 is the line itself
+            figure.addLine (extendToBounds (moved (line, step * static_cast<float> (number)), chart));
 }
 }
 
@@ -70,19 +70,16 @@ Figure gannBox (const FigureInput& input)
     return figure;
 }
 
-// Adds parallel rays that begin on the line through b and c: two at these points, and dashed ones between and beyond them.
+// Adds parallel rays at equal distances. Those that begin at b and c look as the user has chosen, and the others are dashed.
 static void addParallelRays (Figure& figure, Point direction, Point b, Point c, const FigureChart& chart)
 {
-    const auto middle = (b + c) / 2.0f;
-    const auto addRay = [&] (float distanceFromMiddle, Figure::Stroke stroke)
+    const auto middle = (b + c) / 2.0f, middleToC = c - middle;
+    for (const float distance : { -1.0f, 1.0f, -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
     {
-        const auto start = middle + (c - middle) * distanceFromMiddle;
-        figure.addLine (extendRay ({ start, start + direction }, chart), stroke);
-    };
-    for (const float distance : { -1.0f, 1.0f })
-        addRay (distance, Figure::Stroke::userStyle);
-    for (const float distance : { -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
-        addRay (distance, Figure::Stroke::dashed);
+        const auto start = middle + middleToC * distance;
+        const bool beginsAtBOrC = std::abs (distance) == 1;
+        figure.addLine (extendRay ({ start, start + direction }, chart), beginsAtBOrC ? Figure::Stroke::userStyle : Figure::Stroke::dashed);
+    }
 }
 
 // A ray from the first point through the middle between the other two, with parallels on both sides. It looks like a fork.
@@ -129,18 +126,18 @@ Figure fence (const FigureInput& input)
     return figure;
 }
 
-// Fills the chart with a grid of slanted lines. The user draws one side of a cell, and the next side is its mirror image.
+// Fills the chart with a grid of diamonds. The user places two neighbouring corners of one diamond.
 Figure gannGrid (const FigureInput& input)
 {
-    const auto a = input.at (0), b = input.at (1);
-    const Point mirroredB (b.x, 2 * a.y - b.y);
-    const Line side (a, b), mirroredSide (a, mirroredB);
+    const auto corner = input.at (0), neighbour = input.at (1);
+    const Point otherNeighbour (neighbour.x, 2 * corner.y - neighbour.y);
+    const Line side (corner, neighbour), otherSide (corner, otherNeighbour);
     Figure figure (extendToBounds (side, input.chart));
     if (! isSlanted (side))
         return figure;
-    addParallels (figure, side, mirroredB, input.chart);
-    figure.addLine (extendToBounds (mirroredSide, input.chart));
-    addParallels (figure, mirroredSide, b, input.chart);
+    addParallels (figure, side, otherNeighbour, input.chart);
+    figure.addLine (extendToBounds (otherSide, input.chart));
+    addParallels (figure, otherSide, neighbour, input.chart);
     return figure;
 }
 }

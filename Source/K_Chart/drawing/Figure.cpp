@@ -41,37 +41,37 @@ void continueAlong (juce::Path& path, const Line& line)
         path.lineTo (line.getStart() + (line.getEnd() - line.getStart()) * (static_cast<float> (piece) / static_cast<float> (pieces)));
 }
 
-// Goes back from a place on one side of a zigzag line to where the line's pattern of dashes begins again.
-Point findStartOfPattern (Point place, const Line& side, float lengthBeforeSide, float patternLength)
+void addSeparateLine (juce::Path& path, const Line& line) { path.startNewSubPath (line.getStart()); continueAlong (path, line); }
+
+// Extends the visible part of a line back to where its pattern of dashes begins. So the dashes stay in place when the chart scrolls.
+Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float lengthBeforeLine, float patternLength)
 {
     if (patternLength <= 0)
-        return place;
-    const float distance = side.getStart().getDistanceFrom (place);
-    const float distanceInPattern = std::fmod (lengthBeforeSide + distance, patternLength);
-    return side.getPointAlongLine (std::max (distance - distanceInPattern, 0.0f));
+        return visiblePart;
+    const float hiddenLength = line.getStart().getDistanceFrom (visiblePart.getStart());
+    const float lengthInPattern = std::fmod (lengthBeforeLine + hiddenLength, patternLength);
+    return { line.getPointAlongLine (std::max (hiddenLength - lengthInPattern, 0.0f)), visiblePart.getEnd() };
 }
 
-// Adds the visible parts of a zigzag line to the path. Each begins where the dashes do, so that these stay in place when the chart scrolls.
-void addVisibleParts (juce::Path& path, const std::vector<Point>& corners, juce::Rectangle<float> visibleArea, float patternLength)
+// Adds a line through several points to the path, but leaves out what lies outside the visible area.
+void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> visibleArea, float patternLength)
 {
     std::optional<Point> endOfPath;
-    float lengthBeforeSide = 0;
-    for (size_t i = 1; i < corners.size(); ++i)
+    float lengthBeforeLine = 0;
+    for (size_t i = 1; i < points.size(); ++i)
     {
-        const Line side (corners[i - 1], corners[i]);
-        if (! isFinite (side))
+        const Line line (points[i - 1], points[i]);
+        if (! isFinite (line))
             continue;
-        if (auto visiblePart = clip (side, visibleArea))
+        if (const auto visiblePart = clip (line, visibleArea))
         {
-            if (endOfPath != visiblePart->getStart())
-            {
-                visiblePart->setStart (findStartOfPattern (visiblePart->getStart(), side, lengthBeforeSide, patternLength));
-                path.startNewSubPath (visiblePart->getStart());
-            }
-            continueAlong (path, *visiblePart);
+            if (visiblePart->getStart() == endOfPath)
+                continueAlong (path, *visiblePart);
+            else
+                addSeparateLine (path, extendToStartOfPattern (*visiblePart, line, lengthBeforeLine, patternLength));
             endOfPath = visiblePart->getEnd();
         }
-        lengthBeforeSide += side.getLength();
+        lengthBeforeLine += line.getLength();
     }
 }
 

@@ -40,7 +40,7 @@ Line lineBetweenPoints (const FigureInput& input, double price)
     return { input.at (0).x, y, input.at (1).x, y };
 }
 
-// Horizontal lines over the whole chart at both points. The second is labelled as the ratio 1.
+// Horizontal lines over the whole chart at both points. The second line has a label with its price.
 Figure wideLevelsOfPoints (const FigureInput& input)
 {
     Figure figure (horizontalAt (input.at (0).y, input.chart));
@@ -129,9 +129,9 @@ static juce::String describeLevel (const FigureInput& input, double price)
 Figure percentLevels (const FigureInput& input)
 {
     auto figure = wideLevelsOfPoints (input);
-    const auto levels = input.isBeingPlaced ? completePercentLevels (input) : input.points;
-    constexpr size_t numChosenLevels = 2;
-    for (size_t i = numChosenLevels; i < levels.size(); ++i)
+    const bool hasOnlyChosenLevels = input.isBeingPlaced;
+    const auto levels = hasOnlyChosenLevels ? completePercentLevels (input) : input.points;
+    for (size_t i = 2; i < levels.size(); ++i)
         addLevel (figure, horizontalAt (levels[i].y, input.chart), describeLevel (input, levels[i].price), Figure::Stroke::dashed);
     return figure;
 }
@@ -220,7 +220,7 @@ static double findLargerSolution (double a, double b, double c) { return (-b + s
 static juce::Point<double> findRightCrossing (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
 {
     const double x1 = centre1.x, y1 = centre1.y, x2 = centre2.x, y2 = centre2.y;
-    const double slope = (x1 - x2) / (y1 - y2);
+    const double slope = (x1 - x2) / (y1 - y2);          // both crossings are on the line y = offset - slope * x
     const double offset = (radius2 * radius2 - radius1 * radius1 + x1 * x1 - x2 * x2 + y1 * y1 - y2 * y2) / (2 * (y1 - y2));
     const double a = 1 + slope * slope, b = -2 * (x2 + slope * (offset - y2)), c = x2 * x2 + juce::square (offset - y2) - radius2 * radius2;
     const double x = findLargerSolution (a, b, c);
@@ -245,8 +245,7 @@ Figure solutionPoint (const FigureInput& input)
     Figure figure (Line (a, b));
     if (a.x == b.x || a.y == b.y)
         return figure;
-    const auto left = a.x < b.x ? a : b, right = a.x < b.x ? b : a;
-    const auto thirdCorner = findThirdCorner (left, right);
+    const auto thirdCorner = a.x < b.x ? findThirdCorner (a, b) : findThirdCorner (b, a);
     figure.addLine ({ a, thirdCorner }, Figure::Stroke::dashed);
     figure.addLine ({ b, thirdCorner }, Figure::Stroke::dashed);
     return figure;

@@ -63,19 +63,19 @@ juce::Colour inPresentSkin (juce::uint32 chosenColour)
 
 static float getContrast (juce::Colour a, juce::Colour b) { return std::abs (a.getPerceivedBrightness() - b.getPerceivedBrightness()); }
 static bool isReadable (juce::Colour text, juce::Colour background) { return getContrast (text, background) >= 0.45f; }
+static juce::Colour chooseReadable (juce::Colour a, juce::Colour b, juce::Colour on) { return getContrast (a, on) < getContrast (b, on) ? b : a; }
 
-// The colour in which a drawing is painted. On a background of its own, a line colour takes the form that can be read there.
+// The colour of a drawing's lines and text: the one that the user has chosen, or a similar one that can be read on the background.
 juce::Colour getInk (const LineOption& style)
 {
     const juce::Colour background (style.backgroundColour), chosen (style.colour);
     const bool hasBackground = background.getFloatAlpha() >= 0.5f;
     if (! hasBackground)
         return inPresentSkin (style.colour);
-    const auto* lineColour = findLineColour (style.colour);
-    if (lineColour == nullptr || isReadable (chosen, background))
+    const auto* similarColours = findLineColour (style.colour);
+    if (isReadable (chosen, background) || similarColours == nullptr)
         return chosen;
-    const juce::Colour forDarkSkin (lineColour->dark), forLightSkin (lineColour->light);
-    return getContrast (forDarkSkin, background) < getContrast (forLightSkin, background) ? forLightSkin : forDarkSkin;
+    return chooseReadable (juce::Colour (similarColours->dark), juce::Colour (similarColours->light), background);
 }
 
 CLine_Manager::CLine_Manager()
@@ -158,7 +158,7 @@ void CLine_Manager::relayoutLines()
 float CLine_Manager::findY (KeyPoint point, double price) const
 {
     point.price = price;
-    fillInPlace (point);
+    findPlaceOnScreen (point);
     return point.y;
 }
 
@@ -170,7 +170,7 @@ double CLine_Manager::findPrice (juce::Point<float> place) const
     return point.price;
 }
 
-// What drawings need to know about the chart.
+// Tells the drawings how large the chart is, how far its bars are apart, and where each price stands.
 FigureChart CLine_Manager::getChart() const
 {
     constexpr float narrowestStep = 0.01f;
@@ -236,15 +236,15 @@ std::vector<KeyPoint> CLine_Manager::getDraggedPoints()
 // Finds the places on screen for the bars and prices of some points.
 std::vector<KeyPoint> CLine_Manager::findPlaces (std::vector<KeyPoint> points) const
 {
-    std::ranges::for_each (points, fillInPlace);
+    std::ranges::for_each (points, findPlaceOnScreen);
     return points;
 }
 
-// Moves an unfinished drawing with the chart. Only the point under the mouse stays where it is.
+// After the chart has scrolled, moves the points of an unfinished drawing that the user has already placed.
 void CLine_Manager::layOutDraft()
 {
     for (int i = 0; i < draft->numPlacedPoints; ++i)
-        fillInPlace (draft->points[(size_t) i]);
+        findPlaceOnScreen (draft->points[(size_t) i]);
     if (areBarsLoaded (draft->points))
         drawDraft();
 }
@@ -430,10 +430,10 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
         finishDraft();
 }
 
-// Ends a drawing that the user makes in one drag. It is finished after a drag, and given up after a mere click on a bar.
+// Finishes a drawing that the user makes in one drag. If he has only clicked on a bar, the drawing is given up.
 void CLine_Manager::finishDraggedDraft (juce::Point<float> place)
 {
-    const bool wasDragged = draft->hasPointUnderMouse();
+    const bool wasDragged = draft->points.size() > 1;
     if (wasDragged)
     {
         moveDraft (place, /*needsBar*/ true);
@@ -478,13 +478,13 @@ void CLine_Manager::cancelDraft()
     repaint();
 }
 
+// Moves an unfinished drawing with the mouse, or gives it up if its tool is no longer chosen.
 void CLine_Manager::mouseMove (const juce::MouseEvent& event)
 {
-    const bool wasToolReleased = draft && getActiveDrawingTool() != draft->tool;
-    if (wasToolReleased)
-        cancelDraft();
-    if (draft)
+    if (draft && draft->tool == getActiveDrawingTool())
         moveDraft (event.position, draft->tool->isDraggedOverBarsOnly());
+    else if (draft)
+        cancelDraft();
     updateCursor (event.position);
 }
 
@@ -514,14 +514,13 @@ void CLine_Manager::mouseDown (const juce::MouseEvent& event)
         beginDrag (*item, event.position);
 }
 
-// Prepares to move the drawing, or only the point whose handle is under the mouse. A note moves its text, and still points at the same bar.
+// Prepares to drag the point under the mouse, the text of a note, or else the whole drawing.
 void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
 {
     constexpr size_t textOfNote = 1;
-    auto movedPoint = findHandleAt (item.points, place);
-    if (item.line->id == textNote && ! movedPoint)
-        movedPoint = textOfNote;
-    drag = { .start = place, .points = item.points, .movedPoint = movedPoint };
+    drag = { .start = place, .points = item.points, .movedPoint = findHandleAt (item.points, place) };
+    if (drag->movesAllPoints() && item.line->id == textNote)
+        drag->movedPoint = textOfNote;
 }
 
 // Lets the unfinished drawing, or else the selected one, follow the mouse.
@@ -570,13 +569,12 @@ void CLine_Manager::dragSelected (juce::Point<float> mouse, bool needsBar)
     repaint (formerArea.getUnion (getArea (item->figure, item->points)));
 }
 
-// The bar and the price for a point that the user drags to this place, or nothing if it must not go there.
+// Finds the bar and the price to which the user drags a point. Returns nothing if the point must not go there.
 std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const
 {
-    const bool isWholeDrawingDragged = ! drag->movedPoint;
-    if (isWholeDrawingDragged && tool.mayLeaveBarsAsWhole)
+    if (drag->movesAllPoints() && tool.mayLeaveBarsAsWhole)
         return findKeyPoint (place);
-    const bool snapsToPrice = tool.dragSnapsToPrice && ! isWholeDrawingDragged;
+    const bool snapsToPrice = tool.dragSnapsToPrice && ! drag->movesAllPoints();
     const auto point = findKeyPoint (place, snapsToPrice, tool.isPlacedOnBarsOnly());
     const bool isLeftOfChart = point && point->x < 0;
     if (isLeftOfChart && tool.isDraggedOverBarsOnly())
@@ -584,22 +582,20 @@ std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool
     return point;
 }
 
-// The points of the selected drawing after the user has dragged it, or one of its points, this way. Nothing: it must not go there.
+// Finds the points of the selected drawing after a drag of the mouse. Returns nothing if the drawing must not go there.
 std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<float> way) const
 {
     const auto& tool = *findTool (selectedLine->id);
     auto points = drag->points;
-    KeyPoint moved;
-    for (size_t i = 0; i < points.size(); ++i)
+    for (size_t i = drag->firstMovedPoint(); i <= drag->lastMovedPoint(); ++i)
     {
-        if (! drag->moves (i))
-            continue;
         const auto newPoint = findDraggedPoint (tool, juce::Point (points[i].x, points[i].y) + way);
         if (! newPoint)
             return std::nullopt;
-        points[i] = moved = *newPoint;
+        points[i] = *newPoint;
     }
-    moveOtherPoints (tool, points, moved, getChart());
+    const auto movedPoint = points[drag->lastMovedPoint()];
+    moveOtherPoints (tool, points, movedPoint, getChart());
     return points;
 }
 

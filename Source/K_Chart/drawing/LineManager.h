@@ -16,7 +16,7 @@ public:
     CLine_Manager();
 
     // Of the chart; set before anything is shown.
-    std::function<void (KeyPoint& point)> fillInPlace;                           // fills x, y, also out of view
+    std::function<void (KeyPoint& point)> findPlaceOnScreen;                     // fills x, y, also out of view
     std::function<void (KeyPoint& point, bool snap)> fillInBarAndPrice;          // fills price, time, barsAhead
     std::function<void (KeyPoint& point)> requestBarPoint;                       // moves it to the middle of its bar
     std::function<BarStep()> requestBarStep;
@@ -66,7 +66,6 @@ private:
         Figure figure;
         int numPlacedPoints = 0;
 
-        bool hasPointUnderMouse() const { return (int) points.size() > numPlacedPoints; }
         void setPointUnderMouse (const KeyPoint& point) { points.resize ((size_t) numPlacedPoints); points.push_back (point); }
         void placePointUnderMouse() { numPlacedPoints = (int) points.size(); }
     };
@@ -77,7 +76,9 @@ private:
         std::optional<size_t> movedPoint;                // none: all points move together
         bool hasMoved = false;
 
-        bool moves (size_t point) const { return ! movedPoint || *movedPoint == point; }
+        bool movesAllPoints() const { return ! movedPoint; }
+        size_t firstMovedPoint() const { return movedPoint.value_or (0); }
+        size_t lastMovedPoint() const { return movedPoint.value_or (points.size() - 1); }
     };
 
     bool isCurrent (const Line_Data& line) const;

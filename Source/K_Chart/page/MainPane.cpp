@@ -56,7 +56,7 @@ void CK_MainBlock::createChildren()
 void CK_MainBlock::createDrawingLayer()
 {
     drawings = std::make_unique<CLine_Manager>();
-    drawings->fillInPlace = [this] (KeyPoint& point) { getPoints().keyPointToScreen (point); };
+    drawings->findPlaceOnScreen = [this] (KeyPoint& point) { getPoints().keyPointToScreen (point); };
     drawings->fillInBarAndPrice = [this] (KeyPoint& point, bool snapsToPrice) { getPoints().screenToKeyPoint (point, snapsToPrice); };
     drawings->requestBarPoint = [this] (KeyPoint& point) { getPoints().snapPointToBar (point); };
     drawings->requestBarStep = [this] { return BarStep { candleView->getSlots().getStep(), candleView->getSlots().gap }; };

@@ -197,15 +197,14 @@ juce::MouseEvent CCodeEditorCtrl::correctForWideCharacters (const juce::MouseEve
     return event.withNewPosition (juce::Point<int> (expectedLeft + 1, event.y));
 }
 
-// Forgets the words and comments that were found behind a change, and in the line above it. Painting the text finds them again.
+// Forgets which words were found in the text, from the line above a change on. They are found again when the text is painted.
 void CCodeEditorCtrl::textChanged (int firstChange)
 {
     const int startOfLineAbove = findTextAbove (getDocument(), firstChange);
     tokens.erase (findTokenEndingAfter (startOfLineAbove), tokens.end());
     hideKeywordTip();
-    const bool mayBeEmpty = firstChange == 0;
-    if (mayBeEmpty)
-        repaint();                                       // an empty text shows a hint
+    if (firstChange == 0)
+        repaint();                                       // the hint that an empty text shows may come or go
 }
 
 // Reads the tokens of the text up to this place, unless they are known already. A token, such as a comment, may reach over several lines.
@@ -241,18 +240,17 @@ std::vector<CCodeEditorCtrl::Token> CCodeEditorCtrl::getLineTokens (int line) co
     return lineTokens;
 }
 
-// Draws a word or comment of a line. Blanks and tabs in it only move the text behind them to the right.
+// Draws a word or comment of a line. The texts between its tabs are drawn one by one, each at its own place.
 void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, const Token& token, juce::Point<int> baselineStart) const
 {
-    const auto textsBetweenTabs = juce::StringArray::fromTokens (line.substring (token.start, token.end), "\t", "");
     int start = token.start;
-    for (const auto& text : textsBetweenTabs)
+    for (const auto& text : juce::StringArray::fromTokens (line.substring (token.start, token.end), "\t", ""))
     {
-        const int numBlanks = text.length() - text.trimStart().length();
-        const int left = baselineStart.x + juce::roundToInt (getWidthBefore (line, start + numBlanks));
+        const int firstLetter = start + text.length() - text.trimStart().length();
+        const int left = baselineStart.x + juce::roundToInt (getWidthBefore (line, firstLetter));
         if (text.containsNonWhitespaceChars())
             drawText (g, text.trim(), { (float) left, (float) baselineStart.y });
-        start += text.length() + 1;
+        start += text.length() + 1;                      // with the tab
     }
 }
 
@@ -314,12 +312,11 @@ void CCodeEditorCtrl::caretPositionMoved()
     if (getWidth() == 0)
         return;
     const int rightEdge = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
-    const int cursorX = getCharacterArea (getCaretPos()).getX();
-    if (cursorX <= rightEdge)
+    const int pixelsBeyondEdge = getCharacterArea (getCaretPos()).getX() - rightEdge;
+    if (pixelsBeyondEdge <= 0)
         return;
-    const int widthBeforeCursor = cursorX - getTextLeft(), visibleWidth = rightEdge - lineNumberWidth;
-    const auto hiddenWidth = (float) (widthBeforeCursor - visibleWidth);
-    scrollToColumn ((int) std::ceil (hiddenWidth / getCharWidth()));
+    const int alreadyScrolled = lineNumberWidth - getTextLeft();
+    scrollToColumn ((int) std::ceil ((float) (alreadyScrolled + pixelsBeyondEdge) / getCharWidth()));
 }
 
 void CCodeEditorCtrl::editorViewportPositionChanged()

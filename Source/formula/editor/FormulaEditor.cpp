@@ -82,7 +82,7 @@ void CFormulaEditorComponent::setUpFields()
     noteField.onTextChange = [this] { noteChanged(); };
     noteChanged();
 
-    paramTable.onEdited = [this] { isSourceOutdated = true; };
+    paramTable.onEdited = [this] { hasTableChanged = true; };
 }
 
 // The user chooses where the formula is drawn. Only an indicator may have a pane of its own below the main chart.
@@ -167,8 +167,8 @@ void CFormulaEditorComponent::loadParamsAndSource (const CFormula& formula)
     document.replaceAllContent (juce::String (formula.getSource()));
     codeEditor.moveCaretToTop (false);
     lastDeclaredRows.clear();
-    isSourceOutdated = false;
-    isTableOutdated = true;
+    hasTableChanged = false;
+    hasSourceChanged = true;
     syncTableWithSource();
 }
 

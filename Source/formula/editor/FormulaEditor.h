@@ -119,7 +119,7 @@ private:
     std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
     SignalPrices signalPrices {};
     std::vector<ParamRow> lastDeclaredRows;              // the parameters that the formula's source declared when it was last read
-    bool isTableOutdated = false, isSourceOutdated = false;      // the user has changed the parameters in the other one
+    bool hasSourceChanged = false, hasTableChanged = false;      // the user has changed the parameters there
 };
 
 void showFormulaEditorDialog (const FormulaEditRequest& request, CFormulaEditorComponent::Listener& listener);

@@ -30,6 +30,12 @@ std::vector<FormulaParam> toParams (const std::vector<ParamRow>& rows)
     return params;
 }
 
+// Whether a source declares parameters, and they differ from these.
+bool declaresOtherParams (const std::vector<FormulaParam>& paramsInSource, const std::vector<FormulaParam>& params)
+{
+    return ! paramsInSource.empty() && ! std::ranges::equal (params, paramsInSource, hasSameValuesAndStep);
+}
+
 // Gives parameters the test steps of those with the same names.
 void copySteps (const std::vector<FormulaParam>& source, std::vector<FormulaParam>& params)
 {
@@ -56,7 +62,7 @@ void renameInChartSettings (const juce::var& formerName, const juce::var& newNam
 // The user has changed the formula's source. When he pauses, the timer brings the table of parameters up to date.
 void CFormulaEditorComponent::sourceChanged()
 {
-    isTableOutdated = true;
+    hasSourceChanged = true;
     testLabel.sourceChanged();
     startTimer (typingPauseMilliseconds);
 }
@@ -69,17 +75,17 @@ void CFormulaEditorComponent::timerCallback()
         syncTableWithSource();
 }
 
-// Brings what the user has changed in the formula's source into the table of parameters, and then what he has changed there into the source.
+// Brings the user's changes of parameters from the formula's source into the table, and from the table into the source.
 void CFormulaEditorComponent::syncTableWithSource()
 {
-    if (! isTableOutdated && ! isSourceOutdated)
+    if (! hasSourceChanged && ! hasTableChanged)
         return;
     const auto paramsInSource = readInputs (document.getAllContent().toStdString());
     if (! paramsInSource)
         return;
-    if (isTableOutdated)
+    if (hasSourceChanged)
         updateTable (*paramsInSource);
-    if (isSourceOutdated)
+    if (hasTableChanged)
         updateSource (*paramsInSource);
 }
 
@@ -89,7 +95,7 @@ void CFormulaEditorComponent::updateTable (const std::vector<FormulaParam>& para
     const auto declaredRows = toRows (paramsInSource);
     paramTable.applyChanges (lastDeclaredRows, declaredRows);
     lastDeclaredRows = declaredRows;
-    isTableOutdated = false;
+    hasSourceChanged = false;
 }
 
 // Writes into the source what the user has changed in the table, unless he is still typing there.
@@ -99,13 +105,12 @@ void CFormulaEditorComponent::updateSource (const std::vector<FormulaParam>& par
     const bool isTableComplete = paramTable.readRows (rows);
     if (! isTableComplete)
         return;
-    isSourceOutdated = false;
     auto params = toParams (rows);
     if (! paramTable.hasStepColumn)
         copySteps (paramsInSource, params);
-    const bool declaresParams = ! paramsInSource.empty();
-    if (declaresParams && ! std::ranges::equal (params, paramsInSource, hasSameValuesAndStep))
+    if (declaresOtherParams (paramsInSource, params))
         declareInSource (params);
+    hasTableChanged = false;
 }
 
 // Replaces the parameters that the source declares. The user's cursor keeps its place.
@@ -113,7 +118,7 @@ void CFormulaEditorComponent::declareInSource (const std::vector<FormulaParam>& 
 {
     document.applyChanges (juce::String (replaceInputs (document.getAllContent().toStdString(), params)));
     lastDeclaredRows = toRows (params);
-    isTableOutdated = false;
+    hasSourceChanged = false;
 }
 
 // What is wrong with the parameters in the table; empty if nothing is.
@@ -287,20 +292,19 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// Stores a formula again as it came with the program, if the user has given his version another name or has taken back all his changes.
+// Stores a formula again as it came with the program, if the user has renamed his version or has taken back all his changes.
 void CFormulaEditorComponent::keepOriginal (const std::string& name)
 {
     auto& store = *CFormulaMgr::getInstance();
     const auto original = store.readShippedFormula (name);
     if (original == nullptr)
         return;
-    const bool hasOtherName = draft->getName() != name;
-    const bool isEdited = fieldsDifferFrom (*original) || draft->getGroupText() != original->getGroupText();
-    if (isEdited && ! hasOtherName)
-        return;
-    if (! hasOtherName)
+    const bool isRenamed = draft->getName() != name;
+    const bool isUnchanged = ! fieldsDifferFrom (*original) && draft->getGroupText() == original->getGroupText();
+    if (isUnchanged)
         original->isCommon = draft->isCommon;
-    store.addFormula (original);
+    if (isRenamed || isUnchanged)
+        store.addFormula (original);
 }
 
 // Replaces a stored formula by the user's changed version. If this fails, all stays as it was, and the reason is returned.

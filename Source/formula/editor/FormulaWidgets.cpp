@@ -221,13 +221,13 @@ void CModifiableTipDlg::closeButtonPressed()
         listener.discardChanges();
 }
 
-// Handles every second report of a double click on the window, as the toolkit reports each one twice.
+// The toolkit reports each double click on the window twice. The first report is ignored.
 void CModifiableTipDlg::mouseDoubleClick (const juce::MouseEvent& event)
 {
     if (event.eventComponent != this)
         return;
-    const bool isSecondReport = ++numReports % 2 == 0;
-    if (isSecondReport)
+    isFirstReport = ! isFirstReport;
+    if (! isFirstReport)
         CQZCommonDialog::mouseDoubleClick (event);
 }
 

@@ -55,11 +55,11 @@ bool readNumber (const juce::TextEditor& cell, double& number)
 
 juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].trim(); }
 
-bool hasEqualParam (const std::vector<ParamRow>& rows, const ParamRow& param) { return std::ranges::find (rows, param) != rows.end(); }
+bool hasParam (const std::vector<ParamRow>& rows, const ParamRow& param) { return std::ranges::find (rows, param) != rows.end(); }
 bool hasName (const std::vector<ParamRow>& rows, const juce::String& name) { return std::ranges::find (rows, name, &ParamRow::name) != rows.end(); }
 
-// Removes the parameter of this name from the rows and returns it.
-std::optional<juce::StringArray> takeOut (std::vector<juce::StringArray>& typedRows, const juce::String& name)
+// Removes the row of a parameter from the others and returns it.
+std::optional<juce::StringArray> removeRow (std::vector<juce::StringArray>& typedRows, const juce::String& name)
 {
     const auto found = std::ranges::find (typedRows, name, nameOf);
     if (found == typedRows.end())
@@ -173,24 +173,24 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
     return typedRows;
 }
 
-// Changes the table as the user has changed the parameters in the formula's source. All other rows stay as he has typed them.
-void CParamComponent::applyChanges (const std::vector<ParamRow>& paramsBefore, const std::vector<ParamRow>& paramsNow)
+// Updates the table after the user has changed parameters in the formula's source. All other rows stay as he has typed them.
+void CParamComponent::applyChanges (const std::vector<ParamRow>& oldParams, const std::vector<ParamRow>& newParams)
 {
-    auto otherRows = getTypedRows();
+    auto remainingRows = getTypedRows();
     std::vector<Texts> newRows;
-    for (const auto& param : paramsNow)
+    for (const auto& param : newParams)
     {
-        const auto typedRow = takeOut (otherRows, param.name);
-        const bool isNewOrChanged = ! hasEqualParam (paramsBefore, param);
-        if (isNewOrChanged)
+        const auto typedRow = removeRow (remainingRows, param.name);
+        const bool isChanged = ! hasParam (oldParams, param);
+        if (isChanged)
             newRows.push_back (toTexts (param));
         else if (typedRow)
             newRows.push_back (*typedRow);
     }
-    for (const auto& row : otherRows)
+    for (const auto& row : remainingRows)
     {
-        const bool isDeletedInSource = hasName (paramsBefore, nameOf (row));
-        if (! isDeletedInSource)
+        const bool wasDeletedInSource = hasName (oldParams, nameOf (row));
+        if (! wasDeletedInSource)
             newRows.push_back (row);
     }
     setTexts (newRows);
