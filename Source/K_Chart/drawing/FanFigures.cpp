@@ -22,10 +22,9 @@ bool isShorterThanPixel (Point way) { return way.getDotProduct (way) < 1; }
 // Numbers the parallels of a line by their distance in steps, and finds the first and the last one on the chart. The line itself has number 0.
 std::pair<int, int> findParallelsOnChart (const Line& line, Point step, const FigureChart& chart)
 {
-    const float right = chart.width, bottom = chart.height;
-    const auto numberAt = [&] (float x, float y) { return (Point (x, y) - line.getStart()).getDotProduct (step) / step.getDotProduct (step); };
-    const auto [lowest, highest] = std::minmax ({ numberAt (0, 0), numberAt (right, 0), numberAt (0, bottom), numberAt (right, bottom) });
-    return { static_cast<int> (std::ceil (lowest)), static_cast<int> (std::floor (highest)) };
+    const auto lineAt = [&] (float x, float y) { return (Point (x, y) - line.getStart()).getDotProduct (step) / step.getDotProduct (step); };
+    const auto [first, last] = std::minmax ({ lineAt (0, 0), lineAt (chart.width, 0), lineAt (0, chart.height), lineAt (chart.width, chart.height) });
+    return { static_cast<int> (std::ceil (first)), static_cast<int> (std::floor (last)) };
 }
 
 // Fills the chart with parallels of a line at equal distances. The one next to the line passes through the place.
@@ -35,7 +34,8 @@ void addParallels (Figure& figure, const Line& line, Point place, const FigureCh
     if (isShorterThanPixel (step))
         return;
     const auto [first, last] = findParallelsOnChart (line, step, chart);
-    const int mostParallels = 2000 - static_cast<int> (figure.pieces.size());
+    constexpr int mostLines = 2000;
+    const int mostParallels = mostLines - static_cast<int> (figure.pieces.size());
     for (int number = first; number <= std::min (last, first + mostParallels); ++number)
         if (number != 0)                                 // 0 is the line itself
             figure.addLine (extendToBounds (moved (line, step * static_cast<float> (number)), chart));
@@ -74,10 +74,10 @@ Figure gannBox (const FigureInput& input)
 static void addParallelRays (Figure& figure, Point direction, Point b, Point c, const FigureChart& chart)
 {
     const auto middle = (b + c) / 2.0f, middleToC = c - middle;
-    for (const float distance : { -1.0f, 1.0f, -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
+    for (const float factor : { -1.0f, 1.0f, -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
     {
-        const auto start = middle + middleToC * distance;
-        const bool beginsAtBOrC = std::abs (distance) == 1;
+        const auto start = middle + middleToC * factor;
+        const bool beginsAtBOrC = std::abs (factor) == 1;
         figure.addLine (extendRay ({ start, start + direction }, chart), beginsAtBOrC ? Figure::Stroke::userStyle : Figure::Stroke::dashed);
     }
 }
