@@ -24,8 +24,9 @@ bool asksForAnalysisPanel (const juce::var& openingOptions)
 juce::var withoutAnalysisOptions (const juce::var& openingOptions)
 {
     const auto rest = openingOptions.clone();
-    rest.getDynamicObject()->removeProperty ("ex_URL");
-    rest.getDynamicObject()->removeProperty ("ex_button");
+    if (auto* object = rest.getDynamicObject())
+        for (const auto* analysisOption : { "ex_URL", "ex_button" })
+            object->removeProperty (analysisOption);
     return rest;
 }
 
