@@ -375,7 +375,7 @@ void QZ_KChart::tabChanged (const TabEvent& tab)
     else if (tab.index == minuteTab && getStockCode().isNotEmpty())
     {
         openStockDetail (StockView::minute);
-        showPeriod();                                    // selects its tab again, for when the user comes back
+        periodTabs->setCurrentIndex (firstPeriodTab + getData().getPeriod());    // for when the user comes back
     }
 }
 
