@@ -108,7 +108,6 @@ void CQuotationData::request (const BlockRequest& newRequest)
 {
     if (! showsMembersOf (newRequest.blockId))
         reset();
-    stopOrderUpdates();
     currentRequest = newRequest;
     firstVisibleRow = 0;
     if (showsOnlyTop())
@@ -120,6 +119,7 @@ void CQuotationData::request (const BlockRequest& newRequest)
 // Lists the members of the requested sector or index in the requested order.
 void CQuotationData::listMembers()
 {
+    stopOrderUpdates();
     listKind = ListKind::block;
     const auto members = findBlock (currentRequest.blockId).members;
     requestedRowCount = static_cast<int> (members.size());
