@@ -644,7 +644,7 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     chart->showFormula (make ("MACD2", "A:CLOSE;"));
     ASSERT_TRUE (store.renameFormula ("MACD", "MACD2"));
     store.addFormula (make ("MACD2", "A:CLOSE;"));
-    chart->getIndicators().storeChanged();
+    chart->getIndicators().updateFormulas();
     EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "MA", "VOL", "MACD2" }));
     EXPECT_EQ (keptBelow()[1].toString(), "MACD2");
 
@@ -668,7 +668,7 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     {
         ASSERT_TRUE (store.renameFormula (chart->getShownFormulaNames()[0].toStdString(), name));
         store.addFormula (make (name, source, true));
-        chart->getIndicators().storeChanged();
+        chart->getIndicators().updateFormulas();
     };
     edit ("MA", "A:0;");
     EXPECT_EQ (chart->getData().getMaxMin().getStart(), 0);
@@ -678,7 +678,7 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
 
     // The user gives the indicator over the candles a pane of its own.
     store.getFormula ("MA")->setOnMainChart (false);
-    chart->getIndicators().storeChanged();
+    chart->getIndicators().updateFormulas();
     EXPECT_EQ (chart->getShownFormulaNames(), (juce::StringArray { "VOL", "MA" }));
     for (const char* name : { "VOL", "MACD2", "MA" })
         store.removeFormula (name);

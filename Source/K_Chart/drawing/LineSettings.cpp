@@ -61,11 +61,7 @@ protected:
     {
         toggle.setColour (juce::ToggleButton::textColourId, textColour);
         toggle.setToggleState (on, juce::dontSendNotification);
-        toggle.onClick = [this, &toggle, change = std::move (change)]
-        {
-            change (toggle.getToggleState());
-            onChange();
-        };
+        toggle.onClick = [this, &toggle, change = std::move (change)] { change (toggle.getToggleState()); onChange(); };
     }
 
     Line_Data& drawing;
@@ -104,11 +100,7 @@ public:
             lineModes.addItem (LineStyleNames[(int) mode - 1], (int) mode);      // the modes count from 1
         lineModes.setJustificationType (juce::Justification::centred);
         lineModes.setSelectedId ((int) drawing.style.lineMode, juce::dontSendNotification);
-        lineModes.onChange = [this]
-        {
-            drawing.style.lineMode = (LineMode) lineModes.getSelectedId();
-            onChange();
-        };
+        lineModes.onChange = [this] { drawing.style.lineMode = (LineMode) lineModes.getSelectedId(); onChange(); };
         prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; });
 
         addRow ("颜色"_s, { { &colour, 24 } });
@@ -137,11 +129,7 @@ public:
         textSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { drawing.style.colour = chosen.getARGB(); }); };
         backgroundSwatch.setColour (juce::Colour (style.backgroundColour));
         backgroundSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { drawing.style.backgroundColour = chosen.getARGB(); }); };
-        prepareToggle (bold, style.font.isBold(), [this] (bool on)
-        {
-            drawing.style.font.setBold (on);
-            showStyle();
-        });
+        prepareToggle (bold, style.font.isBold(), [this] (bool on) { drawing.style.font.setBold (on); showStyle(); });
         prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; });
 
         addRow ("字体字号"_s, { { &faces, 80 }, { &sizes, 80 } });
@@ -200,11 +188,7 @@ private:
         text.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xff808080));
         if (drawing.text != emptyNote)
             text.setText (drawing.text, false);
-        text.onTextChange = [this]
-        {
-            drawing.text = text.getText();
-            onChange();
-        };
+        text.onTextChange = [this] { drawing.text = text.getText(); onChange(); };
         addAndMakeVisible (text);
     }
 
@@ -366,21 +350,23 @@ private:
     {
         const bool isVisibilityChanged = edited->isHidden != wasHidden;
         wasHidden = edited->isHidden;
+        if (isVisibilityChanged)
+            hiddenOrShownLines.insert (edited);
         if (edited->id != textNote)
-            changeOthersLike (edited, isVisibilityChanged);
+        {
+            editedLines.insert (edited);
+            changeOthersLike (*edited, isVisibilityChanged);
+        }
         if (drawings != nullptr)
             drawings->relayoutLines();
     }
 
-    // Gives the style of the edited drawing to the others of its tool: on this chart now, in other periods when the user confirms.
-    void changeOthersLike (const std::shared_ptr<Line_Data>& edited, bool copiesVisibility)
+    // Gives all drawings of a tool on this chart the style of the one that the user has edited.
+    void changeOthersLike (const Line_Data& edited, bool copiesVisibility)
     {
         for (const auto& line : editableLines)
-            if (line->hasSameTool (*edited))
-                line->copyStyle (*edited, copiesVisibility);
-        editedLines.insert (edited);
-        if (copiesVisibility)
-            hiddenOrShownLines.insert (edited);
+            if (line->hasSameTool (edited))
+                line->copyStyle (edited, copiesVisibility);
     }
 
     juce::WeakReference<CLine_Manager> drawings;

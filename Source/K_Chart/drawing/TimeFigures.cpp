@@ -28,7 +28,7 @@ void addVerticalLine (Figure& figure, float x, const juce::String& label, const 
 int countBarsOfPeriod (const FigureInput& input) { return std::abs (countBars (input.at (0).x, input.at (1).x, input.chart)); }
 
 // Vertical lines at the first two points, which show a period. The first is labelled 0, the second with the number of bars between them.
-Figure markPeriod (const FigureInput& input)
+Figure drawFirstTwoLines (const FigureInput& input)
 {
     Figure figure;
     addVerticalLine (figure, input.at (0).x, "0", input.chart);
@@ -38,7 +38,7 @@ Figure markPeriod (const FigureInput& input)
 
 struct Distance { float pixels; int bars; };             // the same distance in both units
 
-Distance measure (float fromX, float toX, const FigureChart& chart) { return { toX - fromX, countBars (fromX, toX, chart) }; }
+Distance distanceBetween (float fromX, float toX, const FigureChart& chart) { return { toX - fromX, countBars (fromX, toX, chart) }; }
 
 // Adds vertical lines until one reaches the right edge of the chart. Each is as far from the start as the two lines before it together.
 void addFibonacciLines (Figure& figure, float start, Distance previous, Distance latest, const FigureChart& chart)
@@ -53,35 +53,40 @@ void addFibonacciLines (Figure& figure, float start, Distance previous, Distance
 }
 }
 
-// Lines follow a start at equal distances. Finds the first one to draw: there may be thousands before the chart, and only the last of these counts.
+// Lines follow a start at equal distances. Finds the first one to draw: thousands may come before the edge where they enter the chart.
 static float findFirstLine (float start, float distance, const FigureChart& chart)
 {
-    const float nearEdge = distance > 0 ? 0 : chart.width;
-    const float linesBeforeChart = std::floor ((nearEdge - start) / distance);
-    return start + std::max (1.0f, linesBeforeChart) * distance;
+    const float edge = distance > 0 ? 0 : chart.width;
+    const float linesBeforeEdge = std::floor ((edge - start) / distance);
+    const float numberOfFirstLine = std::max (1.0f, linesBeforeEdge);
+    return start + numberOfFirstLine * distance;
 }
 
-static bool isBeforeFarEdge (float x, float distance, const FigureChart& chart) { return distance > 0 ? x < chart.width : x > 0; }
+static bool isBeforeEdge (float x, float distance, const FigureChart& chart) { return distance > 0 ? x < chart.width : x > 0; }
+
+// Repeats a vertical line at equal distances up to the edge of the chart. It goes to the left if the distance is negative.
+static void repeatLine (Figure& figure, float start, float distance, const juce::String& label, const FigureChart& chart)
+{
+    for (float x = findFirstLine (start, distance, chart); isBeforeEdge (x, distance, chart); x += distance)
+        if (isOnChart (x, chart))
+            addVerticalLine (figure, x, label, chart);
+}
 
 // Vertical lines at both points, repeated at the same distance up to the edge of the chart.
 Figure equalPeriods (const FigureInput& input)
 {
-    const auto& chart = input.chart;
-    auto figure = markPeriod (input);
+    auto figure = drawFirstTwoLines (input);
     const int bars = countBarsOfPeriod (input);
-    if (bars == 0)
-        return figure;
-    const float second = input.at (1).x, distance = second - input.at (0).x;
-    for (float x = findFirstLine (second, distance, chart); isBeforeFarEdge (x, distance, chart); x += distance)
-        if (isOnChart (x, chart))
-            addVerticalLine (figure, x, juce::String (bars), chart);
+    const float first = input.at (0).x, second = input.at (1).x;
+    if (bars != 0)
+        repeatLine (figure, second, second - first, juce::String (bars), input.chart);
     return figure;
 }
 
 // Vertical lines whose distances grow by the Fibonacci numbers: 1, 2, 3, 5 ... times the first period. Labels tell these distances in bars.
 Figure fibonacciPeriods (const FigureInput& input)
 {
-    auto figure = markPeriod (input);
+    auto figure = drawFirstTwoLines (input);
     const int bars = countBarsOfPeriod (input);
     if (bars == 0)
         return figure;
@@ -96,18 +101,18 @@ Figure fibonacciPeriods (const FigureInput& input)
     return figure;
 }
 
-// Vertical lines at three points, and more to the right, whose distances grow like the Fibonacci numbers.
+// Vertical lines at three points. If the points go to the right, more lines follow there, at distances that grow like the Fibonacci numbers.
 Figure freeFibonacci (const FigureInput& input)
 {
-    auto figure = markPeriod (input);
+    auto figure = drawFirstTwoLines (input);
     if (input.numPoints() < 3)
         return figure;
     const float first = input.at (0).x, second = input.at (1).x, third = input.at (2).x;
-    const auto toSecond = measure (first, second, input.chart), toThird = measure (first, third, input.chart);
+    const auto toSecond = distanceBetween (first, second, input.chart), toThird = distanceBetween (first, third, input.chart);
     addVerticalLine (figure, third, juce::String (std::abs (toThird.bars)), input.chart);
 
-    const bool areFromLeftToRight = toSecond.bars > 0 && toThird.bars > toSecond.bars;
-    if (areFromLeftToRight)
+    const bool goToTheRight = toSecond.bars > 0 && toThird.bars > toSecond.bars;
+    if (goToTheRight)
         addFibonacciLines (figure, first, toSecond, toThird, input.chart);
     return figure;
 }

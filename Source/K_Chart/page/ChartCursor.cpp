@@ -7,17 +7,8 @@ ChartCursor::ChartCursor (juce::Component& owner, const Parts& parts)
     page.addChildComponent (barInfoWindow);
 }
 
-void ChartCursor::setArea (juce::Rectangle<int> panes)
-{
-    crossHair.setBounds (panes);
-    chartMoved();
-}
-
-void ChartCursor::toFront()
-{
-    crossHair.toFront (false);
-    barInfoWindow.toFront (false);
-}
+void ChartCursor::setArea (juce::Rectangle<int> panes) { crossHair.setBounds (panes); chartMoved(); }
+void ChartCursor::toFront() { crossHair.toFront (false); barInfoWindow.toFront (false); }
 
 // Keeps the cross-hair on its bar, or the labels under the mouse, when the chart has moved.
 void ChartCursor::chartMoved()
@@ -142,23 +133,21 @@ void ChartCursor::stepCrossHair (int numBars)
         openMinutesUnderCrossHair();
 }
 
-// Shows the cross-hair beside the day whose minutes are open, or else at the edge of the chart from which it will move inwards.
+// Shows the cross-hair so many bars beside the day whose minutes are open in a window. Without such a day, it appears at an edge of the chart.
 void ChartCursor::bringCrossHair (int numBars)
 {
-    const int slotOfOpenDay = findSlotOfMinuteWindow();
-    if (slotOfOpenDay >= 0)
-    {
-        showCrossHairOn (slotOfOpenDay);
-        moveCrossHair (numBars);
-    }
-    else if (numBars < 0)
-        showCrossHairOn (getLastSlot());
-    else
-        showCrossHairOn (0);
+    const int openDay = findOpenDay();
+    if (openDay < 0)
+        return showCrossHairAtEdge (numBars);
+    showCrossHairOn (openDay);
+    moveCrossHair (numBars);
 }
 
+// Shows the cross-hair on the last bar if it is going to the left (numBars below 0), or else on the first one.
+void ChartCursor::showCrossHairAtEdge (int numBars) { showCrossHairOn (numBars < 0 ? getLastSlot() : 0); }
+
 // The slot of the day whose minutes are open in a window. Below 0: the window is closed, or the day is out of sight.
-int ChartCursor::findSlotOfMinuteWindow() const
+int ChartCursor::findOpenDay() const
 {
     if (! isMinuteWindowOpen())
         return -1;

@@ -50,7 +50,7 @@ private:
     int stopAtEdge (int slot) const;                     // the nearest slot on show
     int findSlotAt (juce::Point<float> position) const;
     int findVisibleSlot() const;
-    int findSlotOfMinuteWindow() const;
+    int findOpenDay() const;
     juce::Point<float> getCrossHairPosition() const;
     juce::Point<float> findPlaceOnBar (int slot, juce::Point<float> mouse) const;
 
@@ -59,6 +59,7 @@ private:
     void placeCrossHair (int slot, juce::Point<float> position);
     void stepCrossHair (int numBars);
     void bringCrossHair (int numBars);
+    void showCrossHairAtEdge (int numBars);
     void scrollTowards (int slotBeyondEdge, int numBars);
     void updateAxisLabels (juce::Point<int> mouse);
     void showAxisLabels (juce::Point<float> position);

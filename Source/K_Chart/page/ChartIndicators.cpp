@@ -99,11 +99,7 @@ CFormulaBlock* ChartIndicators::addPane (const std::shared_ptr<CFormula>& formul
     auto pane = std::make_unique<CFormulaBlock>();
     pane->lite = isInSmallChart;
     pane->listener = this;
-    pane->onClose = [this] (CFormulaBlock& closed)
-    {
-        removePane (closed);
-        saveShownIndicators();
-    };
+    pane->onClose = [this] (CFormulaBlock& closed) { removePane (closed); saveShownIndicators(); };
     pane->attachFormula (pricePane.getData(), formula, /*pricePaneRange*/ nullptr);              // the pane has a range of values of its own
     pane->setBarStyles (pricePane.getCandleStyles());
     pricePane.getParentComponent()->addAndMakeVisible (*pane);
@@ -207,19 +203,18 @@ CFormulaBlock* ChartIndicators::findIndicatorToReplace (const CFormula& formula)
     return panes.empty() ? nullptr : panes.back().get();
 }
 
-// Shows a formula over the candles or in a pane below them, and returns the pane. Null: it isn't made for the chart's security or period.
+// Shows a formula over the candles or in a pane below them, and returns the pane. Null: the formula can't be shown.
 juce::Component* ChartIndicators::showWhereItBelongs (const std::shared_ptr<CFormula>& formula)
 {
     if (needsHourBars (*formula))
         listener.periodNeeded (hourBars);
     if (goesOverCandles (*formula))
         return pricePane.setFormula (formula) ? &pricePane : nullptr;
-
-    auto* pane = findIndicatorToReplace (*formula);
-    if (pane == nullptr)
+    auto* replaced = findIndicatorToReplace (*formula);
+    if (replaced == nullptr)
         return addPane (formula);
-    pane->setFormula (formula);
-    return pane;
+    replaced->setFormula (formula);
+    return replaced;
 }
 
 // Shows a formula that the user has chosen, and returns its pane. Null: he may not see it, or it isn't made for the chart's security or period.
@@ -297,13 +292,12 @@ bool ChartIndicators::showGroup (const juce::String& group)
 }
 
 // Updates the indicators after the user has changed, renamed or deleted formulas.
-void ChartIndicators::storeChanged()
+void ChartIndicators::updateFormulas()
 {
     endPreview();
     reloadFormulas();
     saveShownIndicators();
-    moveSavedToOwnPanes();
-    showSavedIndicators();
+    restore (saved);
 }
 
 // Shows the present form of each indicator's formula. Indicators whose formula was deleted go.
@@ -319,45 +313,51 @@ void ChartIndicators::reloadFormulas()
     }
 }
 
-// Shows a formula that the user is still writing. False: he may not see it, or it isn't made for the chart's security or period.
+// Shows a formula that the user is still writing. False: the formula can't be shown.
 bool ChartIndicators::preview (const CFormula& draft)
 {
     if (! canShow (nameOf (draft)))
         return false;
     endPreview();
 
-    const auto formula = draft.clone();
-    const auto replacedFormula = getFormulaOf (findIndicatorToReplace (*formula));
-    auto* pane = showWhereItBelongs (formula);
+    Preview newPreview { .formula = draft.clone() };
+    newPreview.replacedFormula = getFormulaOf (findIndicatorToReplace (*newPreview.formula));
+    auto* pane = showWhereItBelongs (newPreview.formula);
     if (pane == nullptr)
         return false;
-    runningPreview = Preview { .paneBelow = dynamic_cast<CFormulaBlock*> (pane), .formula = formula, .replacedFormula = replacedFormula };
+    if (pane != &pricePane)
+        newPreview.paneBelow = static_cast<CFormulaBlock*> (pane);
+    runningPreview = newPreview;
     return true;
 }
 
-// Ends the preview of a formula. The formula that it has replaced comes back, unless the user has deleted it.
+// Ends the preview of a formula that the user is writing.
 void ChartIndicators::endPreview()
 {
-    if (! runningPreview)
-        return;
+    if (runningPreview)
+        bringBackReplaced (*std::exchange (runningPreview, std::nullopt));
+}
+
+// Shows the formula again that a preview has replaced, unless the user has deleted it.
+void ChartIndicators::bringBackReplaced (const Preview& ended)
+{
     const juce::ScopedValueSetter<bool> pauseSaving (isSavingPaused, true);
-    const auto ended = *runningPreview;
-    runningPreview.reset();
     const auto replacedFormula = findStored (ended.replacedFormula);
     if (replacedFormula == nullptr)
         removePreview (ended);
-    else if (ended.isOverCandles())
-        pricePane.setFormula (replacedFormula);
-    else
+    else if (ended.paneBelow != nullptr)
         ended.paneBelow->setFormula (replacedFormula);
+    else
+        pricePane.setFormula (replacedFormula);
 }
 
+// Removes a preview that leaves no other formula in its place.
 void ChartIndicators::removePreview (const Preview& ended)
 {
-    if (ended.isOverCandles())
-        removeFromCandles (ended.formula);
-    else
+    if (ended.paneBelow != nullptr)
         removePane (*ended.paneBelow);
+    else
+        removeFromCandles (ended.formula);
 }
 
 // Removes a formula from the candles, which have only one formula of each type.
@@ -391,6 +391,7 @@ void ChartIndicators::saveShownIndicators()
     listener.savedIndicatorsChanged();
 }
 
+// Shows saved indicators, each over the candles or in a pane below them, as its formula now needs it.
 void ChartIndicators::restore (const SavedIndicators& indicators)
 {
     saved = indicators;

@@ -38,7 +38,7 @@ public:
     bool showGroup (const juce::String& group);          // the group's indicators take the place of all panes
     bool showIn (int pane, const juce::String& name);
     void setPaneCount (int count);
-    void storeChanged();                                 // formulas were changed, renamed or deleted
+    void updateFormulas();                               // formulas were changed, renamed or deleted
     void calculateAnew() { pricePane.getData().changed.call (CGraphBasicData::barsChanged); }
 
     // Of a formula that is still being written. It is never saved, and ends when anything else is shown.
@@ -80,11 +80,11 @@ private:
 
     struct Preview
     {
-        bool isOverCandles() const { return paneBelow == nullptr; }
-        CFormulaBlock* paneBelow = nullptr;
         std::shared_ptr<CFormula> formula {};
+        CFormulaBlock* paneBelow = nullptr;              // null: the formula is over the candles
         std::shared_ptr<CFormula> replacedFormula {};    // null: there was none
     };
+    void bringBackReplaced (const Preview& ended);
     void removePreview (const Preview& ended);
 
     CK_MainBlock& pricePane;

@@ -6,6 +6,14 @@
 
 static bool isLeftDoubleClick (const juce::MouseEvent& event) { return event.mods.isLeftButtonDown() && ! isThirdClick (event); }
 
+// The pane of the candles, or the pane below them that has this number.
+static juce::Component& getPane (QZ_KChart& chart, int number)
+{
+    if (number == ChartPanes::candles)
+        return chart.getPricePane();
+    return *chart.getIndicators().getPanes()[(size_t) number];
+}
+
 ChartMouse::ChartMouse (QZ_KChart& owner, ChartMenus& chartMenus) : chart (owner), menus (chartMenus)
 {
     chart.addMouseListener (this, false);
@@ -70,17 +78,15 @@ void ChartMouse::sendKeysToChart (const juce::MouseEvent& press)
     chart.takeKeyboardForTools();
 }
 
-// Selects the pane that the user has pressed. The pane itself gets the press, too, because it may be on the line of an indicator.
+// Selects the pane that the user has pressed. The pane may also select the line of an indicator there.
 void ChartMouse::selectPaneAt (const juce::MouseEvent& event)
 {
     const int number = chart.getPanes().findPane (event.getEventRelativeTo (&chart).position.toInt());
     if (number == ChartPanes::none)
         return;
-    juce::Component* pane = &chart.getPricePane();
-    if (number != ChartPanes::candles)
-        pane = chart.getIndicators().getPanes()[(size_t) number].get();
-    pane->mouseDown (event.getEventRelativeTo (pane));
-    chart.getIndicators().select (pane);
+    auto& pane = getPane (chart, number);
+    pane.mouseDown (event.getEventRelativeTo (&pane));
+    chart.getIndicators().select (&pane);
 }
 
 // The left button begins to drag the border between two panes, or to mark a range of bars. Any other press ends the marking of a range.

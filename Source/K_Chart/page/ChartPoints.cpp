@@ -3,7 +3,7 @@
 int ChartPoints::getBarAt (float x) const { return bars.getFirstIndex() + view.getSlots().getSlot (x); }
 float ChartPoints::getCentreOf (int bar) const { return view.getSlots().getCentre (bar - bars.getFirstIndex()); }
 
-// Moves a point to the middle of its bar, and notes the bar's time and the price. A point ahead of the newest bar gets the time of that bar.
+// Moves a point to the middle of its bar, and notes the price and the time there. Beyond the newest bar, it notes how many bars it is ahead.
 void ChartPoints::snapPointToBar (KeyPoint& point) const
 {
     if (bars.size() == 0 || ! view.getScale().isValid())
@@ -13,8 +13,8 @@ void ChartPoints::snapPointToBar (KeyPoint& point) const
         return;
     point.x = getCentreOf (bar);
     point.price = view.getScale().getValue (point.y);
-    point.time = bars.getBarTime (std::min (bar, newestBar));
     point.barsAhead = std::max (bar - newestBar, 0);
+    point.time = bars.getBarTime (bar - point.barsAhead);
 }
 
 // Finds the bar and the price for a point on screen. The point may also snap to a price of that bar.

@@ -37,7 +37,7 @@ private:
     void formulaChosen (const juce::String& name) override { indicators.showByName (name); }
 
     bool isFormulaNameUsed (const juce::String&) override { return false; }      // the editor asks the store itself
-    void formulaRenamed (const juce::String&) override { indicators.storeChanged(); refreshTabs(); }
+    void formulaRenamed (const juce::String&) override { indicators.updateFormulas(); refreshTabs(); }
     void previewFormula (const std::shared_ptr<CFormula>& formula) override;
     void editCancelled() override { indicators.endPreview(); }
 

@@ -18,7 +18,7 @@
 namespace
 {
 constexpr int rowHeight = 20, timeAxisHeight = 25, borderWidth = 1;
-constexpr int barsOfPage = 100, barsOfSmallChart = 60;
+constexpr int barsOfLargeChart = 100, barsOfSmallChart = 60;
 constexpr int minuteTab = 0, firstPeriodTab = 1;
 
 // 1 to 9, also on the number pad; 0 for any other key.
@@ -50,17 +50,9 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
     menus = std::make_unique<ChartMenus> (*this);
     mouse = std::make_unique<ChartMouse> (*this, *menus);
     title.onScaleChanged = [this] { cursor->chartMoved(); };
-    panes.onArranged = [this]
-    {
-        placeNewsMarks();
-        cursor->chartMoved();
-    };
+    panes.onArranged = [this] { placeNewsMarks(); cursor->chartMoved(); };
     chooser.saveSelectedTab = [this] { saveArchive(); };
-    rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this]
-    {
-        indicators.showSavedIndicators();                // the user may see others now
-        chooser.updateTabs();
-    });
+    rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { indicators.showSavedIndicators(); chooser.updateTabs(); });
 }
 
 QZ_KChart::~QZ_KChart()
@@ -97,15 +89,16 @@ static QZ_KChart::Form readForm (const juce::var& settings)
     return showsIndices ? QZ_KChart::Form::indices : QZ_KChart::Form::small;
 }
 
-// Reads what kind of chart the page needs, and where on the page it stands.
+// Reads from the settings of a page what kind of chart it needs, and what is beside the chart.
 void QZ_KChart::readPageSettings (const juce::var& settings)
 {
     form = readForm (settings);
     indicators.isInSmallChart = ! isFullChart();
-    pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfPage);
+    pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfLargeChart);
     isInGrid = settings["isCell"];
     isInColumn = settings["isInColumn"];
-    minimizeMode = settings["maximizeForWeb"] ? notMinimized : noMinimizeButton;
+    const bool canMakeRoomForWebPage = settings["maximizeForWeb"];
+    minimizeMode = canMakeRoomForWebPage ? notMinimized : noMinimizeButton;
 }
 
 // Small charts have neither buttons nor tabs, and the user can't draw in them.
@@ -285,8 +278,8 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
     {
         case HubCommand::stockChosen:           return selectStock (command);
         case HubCommand::changePeriod:          return selectPeriod (command.getInt ("shortcut") - shortcutOfFirstPeriod);
-        case HubCommand::formulasChanged:       return updateFormulas (command.getText ("GroupName"));
-        case HubCommand::checkFormulas:         return indicators.storeChanged();
+        case HubCommand::formulasChanged:       return formulasChanged (command.getText ("GroupName"));
+        case HubCommand::checkFormulas:         return indicators.updateFormulas();
         case HubCommand::commonFormulasChanged: return chooser.refreshTabs();
         case HubCommand::maximizeChart:         return exchangeRoomWithWebPage();
         case HubCommand::showFormula:           return showIndicator (command.getText ("FormulaKey"));
@@ -301,13 +294,12 @@ void QZ_KChart::showIndicator (const juce::String& name)
         chooser.show (name);
 }
 
-// Shows the group of indicators that the user has chosen or, if he has chosen none, his latest changes to formulas.
-void QZ_KChart::updateFormulas (const juce::String& chosenGroup)
+// Shows the group of indicators that the user has chosen for the main chart, or updates the indicators after he has changed formulas.
+void QZ_KChart::formulasChanged (const juce::String& chosenGroup)
 {
-    const bool isGroupChosen = isMainModule && chosenGroup.isNotEmpty();
-    if (isGroupChosen)
+    if (isMainModule && chosenGroup.isNotEmpty())
         return chooser.groupChosen (chosenGroup);
-    indicators.storeChanged();
+    indicators.updateFormulas();
     chooser.refreshTabs();
 }
 
@@ -364,19 +356,25 @@ void QZ_KChart::stepSecurity (int step)
 
 void QZ_KChart::handleCommandMessage (int) { title.updateOverlayNames(); }       // the securities over the candles changed
 
-// Shows the period whose tab the user has chosen. The first tab opens another page instead, with the minutes of the day.
+// Shows the period whose tab the user has chosen above the chart. The first tab opens the minutes of the day on another page.
 void QZ_KChart::tabChanged (const TabEvent& tab)
 {
     const bool isAboveChart = &tab.bar == periodTabs.get();
     if (! isAboveChart || tab.id.isEmpty())
         return;
-    if (tab.index >= firstPeriodTab)
+    if (tab.index == minuteTab)
+        openMinutePage();
+    else
         selectPeriod (tab.index - firstPeriodTab);
-    else if (tab.index == minuteTab && getStockCode().isNotEmpty())
-    {
-        openStockDetail (StockView::minute);
-        periodTabs->setCurrentIndex (firstPeriodTab + getData().getPeriod());    // for when the user comes back
-    }
+}
+
+// Opens the page with the minutes of the day. When the user comes back to the chart, the tab of its period is selected again.
+void QZ_KChart::openMinutePage()
+{
+    if (getStockCode().isEmpty())
+        return;
+    openStockDetail (StockView::minute);
+    periodTabs->setCurrentIndex (firstPeriodTab + getData().getPeriod());
 }
 
 // Opens another view of the security: from a full chart its minutes, from a small chart the page with its full chart.

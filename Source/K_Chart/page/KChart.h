@@ -87,12 +87,13 @@ private:
     void placeNewsMarks();
     void barsChanged (int event);
     void showPeriod();
+    void openMinutePage();
 
     void selectStock (const ComponentCommand& command);
     void stepSecurity (int step);
     void tellLinkedPanels();
     void showIndicator (const juce::String& name);
-    void updateFormulas (const juce::String& chosenGroup);
+    void formulasChanged (const juce::String& chosenGroup);
     bool isBesideWebPage() const { return minimizeMode != noMinimizeButton; }
     void exchangeRoomWithWebPage();
     bool isInScrollingColumn() const { return isInColumn && ! isBesideWebPage(); }

@@ -94,7 +94,7 @@ private:
     void reportEmptyChart() { data->changed.call (CGraphBasicData::barsChanged); }
     void changeOverlays (Change change);
     void hideOverlayOfChartSecurity();
-    void showHiddenOverlays();
+    void showOverlaysOfOtherSecurities();
     void reloadOverlays();
     void addOverlay (const juce::String& code);
     void removeAllOverlays();

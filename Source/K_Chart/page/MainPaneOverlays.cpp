@@ -84,7 +84,7 @@ void CK_MainBlock::hideOverlayOfChartSecurity()
 }
 
 // Lays hidden securities over the candles again. Only the one that the chart itself shows stays hidden.
-void CK_MainBlock::showHiddenOverlays()
+void CK_MainBlock::showOverlaysOfOtherSecurities()
 {
     const auto chartCode = data->getCode();
     for (const auto& code : hiddenOverlays)
@@ -101,10 +101,12 @@ void CK_MainBlock::changeOverlays (Change change)
     hideOverlayOfChartSecurity();
     if (change == Change::periodOrAdjustment)
         reloadOverlays();
-    showHiddenOverlays();
-    const bool hadOverlays = ! formerCodes.isEmpty(), hasOverlays = ! overlays.empty();
-    if (hasOverlays != hadOverlays)
-        setCoordinateType (hasOverlays ? percentScale : valueScale);
+    showOverlaysOfOtherSecurities();
+    const bool wasComparing = ! formerCodes.isEmpty(), isComparing = ! overlays.empty();
+    if (isComparing && ! wasComparing)
+        setCoordinateType (percentScale);
+    if (wasComparing && ! isComparing)
+        setCoordinateType (valueScale);
     if (getOverlayCodes() != formerCodes)
         tellPageOfOverlays();
 }

@@ -92,7 +92,7 @@ bool AreaOperator::endAt (juce::Point<float> position)
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
-    startsEarlierWhenLoaded = false;
+    isWaitingForEarlierBar = false;
     if (state == State::idle)
         return;
     state = State::idle;
@@ -165,36 +165,38 @@ juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog)
     return dialog.withPosition (place).constrainedWithin (screen);
 }
 
-// Moves the start or the end of the marked range by one bar. At least one bar stays marked.
+// Moves the start or the end of the marked range by one bar, as the user has clicked on an arrow in the open statistics.
 void AreaOperator::moveStartOrEnd (RangeMove move)
 {
-    if (move == RangeMove::startLater)
-        startsEarlierWhenLoaded = false;
-    const bool isSingleBar = startTime == endTime;
-    const bool wouldBeEmpty = isSingleBar && (move == RangeMove::startLater || move == RangeMove::endEarlier);
-    if (wouldBeEmpty || state != State::statistics)
+    if (state != State::statistics)
         return;
     switch (move)
     {
         case RangeMove::startEarlier: return moveToNeighbour (startTime, -1);
-        case RangeMove::startLater:   return moveToNeighbour (startTime, 1);
-        case RangeMove::endEarlier:   return moveToNeighbour (endTime, -1);
+        case RangeMove::startLater:   isWaitingForEarlierBar = false; return shortenRange (startTime, 1);
+        case RangeMove::endEarlier:   return shortenRange (endTime, -1);
         case RangeMove::endLater:     return moveToNeighbour (endTime, 1);
     }
 }
 
-// Moves the start or the end of the marked range to the bar before (-1) or after it (1). A bar that isn't loaded yet is loaded first.
+// Moves the start or the end of the marked range inwards, unless only one bar is marked.
+void AreaOperator::shortenRange (int64_t& startOrEnd, int direction)
+{
+    if (startTime != endTime)
+        moveToNeighbour (startOrEnd, direction);
+}
+
+// Moves the start or the end of the marked range to the bar before (-1) or after it (1), or waits until that bar is loaded.
 void AreaOperator::moveToNeighbour (int64_t& startOrEnd, int direction)
 {
     auto& data = pricePane.getData();
     const int neighbour = data.indexOfTime (startOrEnd) + direction;
-    startsEarlierWhenLoaded = neighbour < 0 && data.hasEarlierBars();
-    if (startsEarlierWhenLoaded)
+    isWaitingForEarlierBar = neighbour < 0 && data.hasEarlierBars();
+    if (isWaitingForEarlierBar)
         return data.loadBackTo (startOrEnd - 1);
-    const auto timeOfNeighbour = data.getBarTime (neighbour);
-    if (timeOfNeighbour <= 0)                            // there is no such bar
+    if (neighbour < 0 || neighbour >= data.size())
         return;
-    startOrEnd = timeOfNeighbour;
+    startOrEnd = data.getBarTime (neighbour);
     keepInSight (neighbour);
     showMarkedBars();
 }
@@ -226,13 +228,13 @@ void AreaOperator::barsChanged()
 {
     if (state == State::idle)
         return;
-    const bool isRangeLoaded = pricePane.getData().indexOfTime (startTime) >= 0;
-    if (isRangeLoaded && startsEarlierWhenLoaded)
+    const bool isStartLoaded = pricePane.getData().indexOfTime (startTime) >= 0;
+    if (! isStartLoaded)
+        cancelDrag();
+    else if (isWaitingForEarlierBar)
         moveStartOrEnd (RangeMove::startEarlier);
-    else if (isRangeLoaded)
+    else
         showMarkedBars();
-    else if (state == State::dragging)
-        cancel();
 }
 
 // The rectangle on the page that the user has dragged over the bars. While their statistics are open, it is as high as the page.
@@ -250,7 +252,7 @@ juce::Rectangle<int> AreaOperator::getMarkedArea() const
 
 void AreaOperator::repaint() { page.repaint (paintedArea.getUnion (getMarkedArea())); }
 
-// Paints a dashed frame around the bars that the user marks. While their statistics are open, the bars have a band over all panes instead.
+// Paints a dashed frame around the bars over which the user is dragging, or a pale band over the bars whose statistics are open.
 void AreaOperator::paint (juce::Graphics& g, juce::Rectangle<int> panes)
 {
     paintedArea = getMarkedArea();
@@ -258,8 +260,9 @@ void AreaOperator::paint (juce::Graphics& g, juce::Rectangle<int> panes)
         return;
     juce::Graphics::ScopedSaveState saved (g);
     g.reduceClipRegion (panes);
+    const auto band = panes.withX (paintedArea.getX()).withWidth (paintedArea.getWidth());
     if (state == State::dragging)
-        return drawDashedFrame (g, paintedArea, page.findColour (skin::kline::dragFrame));
-    const auto band = paintedArea.withY (panes.getY()).withHeight (panes.getHeight());
-    drawBand (g, band, page.findColour (skin::kline::rangeBand));
+        drawDashedFrame (g, paintedArea, page.findColour (skin::kline::dragFrame));
+    else
+        drawBand (g, band, page.findColour (skin::kline::rangeBand));
 }

@@ -31,9 +31,11 @@ private:
     void repaint();                                      // where the range was and is
     juce::Rectangle<int> placeStatistics (juce::Rectangle<int> dialog) const;
     void moveStartOrEnd (RangeMove move);
+    void shortenRange (int64_t& startOrEnd, int direction);
     void moveToNeighbour (int64_t& startOrEnd, int direction);
     void runStatisticsDialog();
     void keepInSight (int index);
+    void cancelDrag() { if (state == State::dragging) cancel(); }
     void showMarkedBars();
 
     juce::Component& page;
@@ -42,6 +44,6 @@ private:
     int64_t startTime = 0, endTime = 0;                  // 0: none. While dragging the end may be the earlier one
     float startY = 0, endY = 0;
     juce::Rectangle<int> paintedArea;
-    bool startsEarlierWhenLoaded = false;                // the bar before the range is on its way
+    bool isWaitingForEarlierBar = false;                 // the range will start there as soon as the bar is loaded
     juce::Component::SafePointer<QZ_KStatistics> openStatistics;
 };

@@ -48,16 +48,16 @@ bool hasRoomBesideZero (const ValueScale& scale, double value)
     return value >= smallestStep && pixelsFromZero > leastPixelsFromZero;
 }
 
-// Chooses the distance between the values on an axis with a 0 inside. If there is room, the axis names at least one other value.
+// Chooses the distance between the values on an axis with a 0 inside. If there is no room for other values, the axis names only the 0.
 double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
-    const double longestStep = std::max (scale.maximum, -scale.minimum);
-    if (usualStep <= longestStep)
+    const double longerSide = std::max (scale.maximum, -scale.minimum);
+    if (usualStep <= longerSide)
         return usualStep;
-    for (const double shorterStep : { roundDownToOneDigit (longestStep), roundDownToTwoDigits (longestStep) })
-        if (hasRoomBesideZero (scale, shorterStep))
-            return shorterStep;
-    return onlyZero;
+    const double shortStep = roundDownToOneDigit (longerSide), longStep = roundDownToTwoDigits (longerSide);
+    if (hasRoomBesideZero (scale, shortStep))
+        return shortStep;
+    return hasRoomBesideZero (scale, longStep) ? longStep : onlyZero;
 }
 
 // Puts ticks at even steps, from 0 up to the top of the axis, and from 0 down to its bottom.
@@ -87,15 +87,20 @@ TickValues computeFromTop (const ValueScale& scale, double step)
     return ticks;
 }
 
-// Chooses a round distance between the values on an axis, so that their labels have enough room.
-double chooseStep (double range, double height)
+// Estimates a round distance between the values on an axis. On a low axis, it is about half of the range.
+double estimateStep (double range, double height)
 {
     const double labelsThatFit = std::floor (height / labelHeight);
-    const double stepWithRoom = toHundredths (range) * 2 / labelsThatFit;
-    const double longestStep = toHundredths (range + 1) / 2;
-    double step = roundStep (std::min (stepWithRoom, longestStep)) / 100;
-    const double mostSteps = height / (2 * labelHeight);
-    while (range / step > mostSteps)
+    const double everySecondLabel = toHundredths (range) * 2 / labelsThatFit, aboutHalfOfRange = toHundredths (range + 1) / 2;
+    return roundStep (std::min (everySecondLabel, aboutHalfOfRange)) / 100;
+}
+
+// Chooses a round distance between the values on an axis, so that each label has twice its height as room.
+double chooseStep (double range, double height)
+{
+    const double mostLabels = height / (2 * labelHeight);
+    double step = estimateStep (range, height);
+    while (range / step > mostLabels)
         step *= 2;
     return step;
 }
@@ -109,15 +114,15 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// Adds a label for the unit, such as "X1000", at the bottom of an axis of large numbers. Labels too close to it are removed.
-void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
+// Adds a 0 at the bottom of an axis of large numbers, unless it has one. In place of the 0, the axis names the unit of its numbers.
+void addZeroForUnit (TickValues& ticks, const ValueScale& scale)
 {
     const bool areNumbersLarge = getUnit (scale, 1) > 1;
     if (! areNumbersLarge || isZeroInside (scale))
         return;
     const float bottom = scale.top + scale.height;
     std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsFromZero; });
-    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });                   // for a 0, the unit is written
+    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
 }
 
 // How many decimals the numbers on an axis have. An axis of whole numbers only has decimals if two labels would read the same without them.
@@ -145,15 +150,18 @@ juce::String formatLabel (double number, double unit, int decimals)
     return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
 }
 
-// Makes the labels of an axis of prices or volumes. Large numbers are divided by a unit such as 1000, which the lowest label names.
+// Makes the labels of an axis of prices or volumes. Large numbers are divided by a unit such as 1000, which the axis names in place of a 0.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    addLabelForUnit (values, scale);
-    const double unit = getUnit (scale, settings.lotSize), valueOfUnit = unit * settings.lotSize;
+    addZeroForUnit (values, scale);
+    const double unit = getUnit (scale, settings.lotSize);
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
-    for (const auto& [y, value] : keepReadable (values))
-        ticks.push_back ({ .y = y, .text = formatLabel (value / valueOfUnit, unit, decimals), .colourId = skin::kline::axisText });
+    for (const auto& tick : keepReadable (values))
+    {
+        const double number = tick.value / (unit * settings.lotSize);
+        ticks.push_back ({ .y = tick.y, .text = formatLabel (number, unit, decimals), .colourId = skin::kline::axisText });
+    }
     return ticks;
 }
 

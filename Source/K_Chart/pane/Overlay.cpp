@@ -5,13 +5,10 @@
 static bool isTraded (const v1::HisQuote& bar) { return bar.time != 0; }
 static auto findBarOrEmpty (const CK_Data& bars, int64_t time) { return bars.getBar (bars.indexCovering (time)).value_or (v1::HisQuote()); }
 
+// The bars of another security, which are drawn over the candles of a chart. They are fitted to the chart whenever new ones have come.
 CShapeOverlay_Data::CShapeOverlay_Data (CCalc_MaxMinValue& rangeOfPane, CK_Data& barsOfChart) : paneRange (rangeOfPane), chartBars (barsOfChart)
 {
-    ownBarsChanged = ownBars.changed.subscribe ([this] (int)
-    {
-        align();
-        changed.call (barsChanged);
-    });
+    ownBarsChanged = ownBars.changed.subscribe ([this] (int) { align(); changed.call (barsChanged); });
 }
 
 void CShapeOverlay_Data::setCode (const juce::String& newCode)
@@ -42,7 +39,7 @@ void CShapeOverlay_Data::align()
     updatePriceAxis();
 }
 
-// Makes room on the price axis for the prices of this security on show, which count by their change since its first close.
+// Makes room on the price axis of the chart for the highest and the lowest price of this security.
 void CShapeOverlay_Data::updatePriceAxis()
 {
     auto tradedBars = alignedBars | std::views::filter (isTraded);
@@ -50,7 +47,7 @@ void CShapeOverlay_Data::updatePriceAxis()
         return;
     const double highest = std::ranges::max_element (tradedBars, {}, &v1::HisQuote::high)->high;
     const double lowest = std::ranges::min_element (tradedBars, {}, &v1::HisQuote::low)->low;
-    paneRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::changes, .maximum = highest, .minimum = lowest,
+    paneRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::otherSecurity, .maximum = highest, .minimum = lowest,
                            .firstClose = getFirstClose() });
 }
 
@@ -61,15 +58,16 @@ double CShapeOverlay_Data::getFirstClose() const
     return firstTraded != alignedBars.end() ? firstTraded->close : invalidValue;
 }
 
-// The prices of this security at the bottom and the top of the chart. Its first close stands as high as that of the chart's own security.
+// The prices of this security at the bottom and the top of the chart, where its first close is as high as that of the chart's own security.
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
 {
     const auto chartPrices = paneRange.getRange();
     const double firstClose = getFirstClose(), firstCloseOfChart = paneRange.getFirstClose();
     if (chartPrices.isEmpty() || firstCloseOfChart <= 0 || firstClose <= 0)
         return {};
-    const double ratioAtBottom = chartPrices.getStart() / firstCloseOfChart, ratioAtTop = chartPrices.getEnd() / firstCloseOfChart;
-    return { ratioAtBottom * firstClose, ratioAtTop * firstClose };
+    const double bottom = chartPrices.getStart() / firstCloseOfChart * firstClose;
+    const double top = chartPrices.getEnd() / firstCloseOfChart * firstClose;
+    return { bottom, top };
 }
 
 std::optional<v1::HisQuote> CShapeOverlay_Data::getBar (int index) const

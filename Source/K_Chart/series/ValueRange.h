@@ -11,7 +11,7 @@
 // What the candles, an indicator or another security need in the bars on show.
 struct ValueSeries
 {
-    enum Type { values = 1, changes = 2 };               // changes: of another security, compared with its first close on show
+    enum Type { values = 1, otherSecurity = 2 };         // otherSecurity: its prices, compared with its first close on show
 
     std::string name {};                                 // the code of a security, or a name for the formulas of one type
     int type = values;
