@@ -62,19 +62,20 @@ std::vector<v1::HisQuote> MinFormulaData::getBars (const MinuteData::Minutes& mi
     return bars;
 }
 
-// Finds the range of values for which the pane must have room.
+// Finds the range of values from the bottom to the top of the pane.
 void MinFormulaData::updateRange()
 {
     range = findRangeOfValues();
-    const bool hasColumns = name == volumeIndicator || name == amountIndicator;
-    if (hasColumns && range.isSet())
+    const bool hasColumnsFromZero = name == volumeIndicator || name == amountIndicator;
+    if (hasColumnsFromZero && range.isSet())
         range.include (0);
-    if (place == IndicatorPlace::overPriceLine)
-        range = range.symmetricAround (getMiddleOfPane());
+    const bool isInPricePane = place == IndicatorPlace::overPriceLine;
+    if (isInPricePane)
+        range = range.symmetricAround (getMiddleOfPricePane());
 }
 
 // The value that stands in the middle of the price pane.
-double MinFormulaData::getMiddleOfPane() const { return name == trendIndicator ? 0.0 : data.getPreviousClose(); }
+double MinFormulaData::getMiddleOfPricePane() const { return name == trendIndicator ? 0.0 : data.getPreviousClose(); }
 
 // The range from the lowest to the highest value that is drawn.
 ValueRange MinFormulaData::findRangeOfValues() const
@@ -101,11 +102,11 @@ int64_t MinFormulaData::getLatestTime() const
 std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t minute) const
 {
     const auto latestTime = getLatestTime();
-    if (minute == latestMinute || minute > latestTime)
-        return valuesAt (latestTime);
+    const bool isStillToCome = minute == latestMinute || minute > latestTime;
+    const auto knownMinute = isStillToCome ? latestTime : minute;
     for (const auto& [date, day] : results)
-        if (day.contains (minute))
-            return day.getValuesAt (minute);
+        if (day.contains (knownMinute))
+            return day.getValuesAt (knownMinute);
     return {};
 }
 

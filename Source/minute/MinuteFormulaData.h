@@ -37,7 +37,7 @@ private:
     std::vector<v1::HisQuote> getBars (const MinuteData::Minutes& minutes) const;
     void updateRange();
     ValueRange findRangeOfValues() const;
-    double getMiddleOfPane() const;
+    double getMiddleOfPricePane() const;
     int64_t getLatestTime() const;
 
     const MinuteData& data;

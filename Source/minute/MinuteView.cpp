@@ -34,24 +34,17 @@ juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)
     return info.checkType (bShare) ? "B股"_s : juce::String();
 }
 
-// Those of the indicators that are drawn in a pane of their own.
-juce::StringArray findPaneIndicators (juce::StringArray names)
+// Finds the indicators with these names that are drawn below the price line. Unknown names are left out.
+juce::StringArray findPaneIndicators (const juce::StringArray& names)
 {
-    for (auto& name : names)
-        name = findMinuteIndicator (name);
-    names.removeEmptyStrings();
-    names.removeString (breakthroughIndicator);
-    return names;
-}
-
-// A large chart shows the last of these indicators, and a small one all that the account may use.
-juce::StringArray chooseIndicators (juce::StringArray names, bool isSmallChart)
-{
-    if (isSmallChart)
-        names.strings.removeIf ([] (const auto& name) { return getIndicatorRight (name) != FunctionRight::usable; });
-    else
-        names.removeRange (0, names.size() - 1);
-    return names;
+    juce::StringArray indicators;
+    for (const auto& name : names)
+    {
+        const auto indicator = findMinuteIndicator (name);
+        if (indicator.isNotEmpty() && indicator != breakthroughIndicator)
+            indicators.add (indicator);
+    }
+    return indicators;
 }
 }
 
@@ -158,6 +151,14 @@ juce::var MinuteView::getPageState() const
     if (isSmallChart)
         return {};
     return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "Days", data.getNumDays() } });
+}
+
+// Adds a pane for each of these indicators that the account may use.
+void MinuteView::addUsablePanes (const juce::StringArray& indicators)
+{
+    for (const auto& indicator : indicators)
+        if (getIndicatorRight (indicator) == FunctionRight::usable)
+            addSubPane (indicator);
 }
 
 // Adds a pane for this indicator below the others. At most three have room.
@@ -398,12 +399,15 @@ void MinuteView::restoreArchive (const juce::var& pageDefaults)
     restorePanes (readTexts (indicators["SubChart"]));
 }
 
-// Shows these indicators below the price line, as far as the chart can, or else the volume.
+// Shows indicators below the price line, or else the volume. A small chart shows all that are given, and a large one only the last.
 void MinuteView::restorePanes (const juce::StringArray& names)
 {
     subPanes.clear();
-    for (const auto& indicator : chooseIndicators (findPaneIndicators (names), isSmallChart))
-        addSubPane (indicator);
+    const auto indicators = findPaneIndicators (names);
+    if (isSmallChart)
+        addUsablePanes (indicators);
+    else if (! indicators.isEmpty())
+        addSubPane (indicators.strings.getLast());
     if (subPanes.empty() && ! hasOnlyPricePane())
         addSubPane (volumeIndicator);
 }

@@ -70,6 +70,7 @@ private:
     bool hasOnlyPricePane() const { return isSmallChart && pageSettings["onlyMainChart"]; }
     bool remembersIndicators() const { return ! isSmallChart && archiveName.isNotEmpty(); }
     void restorePanes (const juce::StringArray& indicators);
+    void addUsablePanes (const juce::StringArray& indicators);
     void addSubPane (const juce::String& indicator);
     void addControlsOfFullChart (const juce::var& settings);
     void layoutPanes (juce::Rectangle<int> area);

@@ -178,15 +178,14 @@ void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
     pricePane.showPrice (point.price);
 }
 
-// Keeps the cross-hair on its minute or at the mouse after the chart has changed.
+// After the chart has changed, keeps the cross-hair on its minute if it was moved by keys, and at the mouse otherwise.
 void MinuteView::refreshCrossHair()
 {
     const auto minute = timeAxis.getCursorTime();
     if (! areAxisValuesShown)
-        return moveVerticalLine (minute);
-    const auto point = isCrossHairMovedByKeys ? pricePane.pointAtTime (minute) : std::nullopt;
-    if (point.has_value())
-        moveCrossHairToLine (*point);
+        moveVerticalLine (minute);
+    else if (isCrossHairMovedByKeys && pricePane.hasPriceLine())
+        moveCrossHairToLine (*pricePane.pointAtTime (minute));
     else
         moveCrossHair (crossHairPosition);
 }

@@ -172,18 +172,13 @@ void MainBlock::overlaysChanged()
 // Hides the line of another security while the chart shows that security itself. Afterwards, the line comes back.
 void MainBlock::securityChanged()
 {
-    const auto formerlyHidden = hiddenOverlayCode;
-    hideOverlay (data.getCode());
-    if (formerlyHidden.isNotEmpty())
-        addOverlay (formerlyHidden);
+    const auto newCode = data.getCode();
+    const auto codeToShowAgain = hiddenOverlayCode;
+    hiddenOverlayCode = hasOverlay (newCode) ? newCode : juce::String();
+    std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (newCode); });
+    if (codeToShowAgain.isNotEmpty())
+        addOverlay (codeToShowAgain);
     overlaysChanged();
-}
-
-// Removes the line of a security if there is one, and remembers its code.
-void MainBlock::hideOverlay (const juce::String& code)
-{
-    hiddenOverlayCode = hasOverlay (code) ? code : juce::String();
-    std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (code); });
 }
 
 // All that the user has laid over the price line, for his next visit. The hidden overlay is among them.
@@ -319,19 +314,22 @@ void MainFormulaBlock::drawMarks (juce::Graphics& g, const QZFormulaDraw& marks)
     }
 }
 
-// Names and values of the indicator at this minute. The lines of an index have no legend, as only their shape counts.
+// Whether the values of an indicator are worth reading. Of these two, only the shape counts.
+static bool hasLegend (const juce::String& indicator) { return indicator != leadingLineIndicator && indicator != trendIndicator; }
+
+// The names and values of the indicator's lines at this minute, as the title of the chart shows them.
 std::vector<LegendEntry> MainFormulaBlock::legendEntries (int64_t time) const
 {
-    const bool belongsToIndex = getName() == leadingLineIndicator || getName() == trendIndicator;
-    if (belongsToIndex)
+    if (! hasLegend (getName()))
         return {};
     const int decimals = std::max (formulaData.getData().getDecimals(), 2);
     std::vector<LegendEntry> entries;
-    for (const auto& [name, colour, value] : formulaData.valuesAt (time))
+    for (const auto& line : formulaData.valuesAt (time))
     {
-        const auto caption = name == averagePriceIndicator ? "均价"_s : name;
+        const auto caption = line.name == averagePriceIndicator ? "均价"_s : line.name;
+        const auto value = line.value == missingValue ? juce::String ("--") : formatFixed (line.value, decimals);
         entries.push_back ({ caption + ":", skin::minute::legendText });
-        entries.push_back ({ value == missingValue ? juce::String ("--") : formatFixed (value, decimals), skin::minute::legendValue });
+        entries.push_back ({ value, skin::minute::legendValue });
     }
     return entries;
 }

@@ -67,6 +67,7 @@ public:
 
     // The point of the price line at the cursor, one before or after it, or at an end. None without a line.
     struct LinePoint { juce::Point<int> position; int64_t time = 0; double price = 0; };     // in the pane
+    bool hasPriceLine() const { return ! prices.empty(); }
     std::optional<LinePoint> stepCursor (int64_t time, int step) const;
     std::optional<LinePoint> pointAtTime (int64_t time) const { return stepCursor (time, 0); }
     std::optional<LinePoint> edgeCursor (bool last) const;
@@ -81,7 +82,6 @@ private:
     struct MinPoint { double price = 0; int64_t time = 0; };
 
     void overlaysChanged();
-    void hideOverlay (const juce::String& code);
     void applyRanges();
     void layoutLines();
     void drawLines (juce::Graphics& g) const;

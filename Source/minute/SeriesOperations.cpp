@@ -14,7 +14,7 @@ constexpr double leastTrue = 9.999999974752427e-07;      // 0.000001 as a float
 
 bool isMissing (double value)      { return value == missingValue; }
 bool isTrue (double value)         { return value > leastTrue; }
-bool countsAllBars (double period) { return period == 0; }
+bool isUnlimited (double period)   { return period == 0; }
 
 // The values from the first to the last of these bars.
 std::span<const double> valuesBetween (const Series& x, size_t first, size_t last) { return std::span (x).subspan (first, last + 1 - first); }
@@ -64,27 +64,29 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     return result;
 }
 
-// The first bar of the period that ends with this bar. No period begins before the first bar that has one.
-size_t firstBarOfPeriod (const Series& periods, size_t bar)
+// The values of the period that ends with this bar. No period begins before the first bar that has one.
+std::span<const double> valuesOfPeriod (const Series& x, const Series& periods, size_t bar)
 {
     const bool hasPeriod = periods[bar] >= 1;
     if (! hasPeriod)
-        return bar;
+        return valuesBetween (x, bar, bar);
     const size_t earlierBars = (size_t) periods[bar] - 1, barsWithPeriod = bar - firstValidIndex (periods);
-    return bar - std::min (earlierBars, barsWithPeriod);
+    return valuesBetween (x, bar - std::min (earlierBars, barsWithPeriod), bar);
 }
 
-// For each bar, the highest or the lowest value of its period. `choose` returns the higher or the lower of two values.
-template <typename Choose> Series extremes (const Series& x, const Series& periods, Choose choose)
+using Choose = double (*) (double, double);              // returns the higher or the lower of two values
+double extremeOf (std::span<const double> values, Choose choose) { return std::accumulate (values.begin(), values.end(), values.back(), choose); }
+
+// For each bar, the highest or the lowest value of its period.
+Series extremes (const Series& x, const Series& periods, Choose choose)
 {
-    auto result = runningResults (x, choose);
+    const auto extremesSoFar = runningResults (x, choose);
+    Series result (x.size(), missingValue);
     for (size_t i = firstValidIndex (x); i < x.size(); ++i)
-    {
-        if (countsAllBars (periods[i]))
-            continue;
-        const auto values = valuesBetween (x, firstBarOfPeriod (periods, i), i);
-        result[i] = std::accumulate (values.begin(), values.end(), x[i], choose);
-    }
+        if (isUnlimited (periods[i]))
+            result[i] = extremesSoFar[i];
+        else
+            result[i] = extremeOf (valuesOfPeriod (x, periods, i), choose);
     return result;
 }
 
@@ -100,10 +102,8 @@ double sumOfSquaredDistances (std::span<const double> values)
     return sum;
 }
 
-size_t findHighest (const Series& x, size_t first, size_t last)
-{
-    return (size_t) (std::max_element (x.begin() + (int64_t) first, x.begin() + (int64_t) last + 1) - x.begin());
-}
+// How many values follow the highest one.
+double countSinceHighest (std::span<const double> values) { return (double) (values.end() - std::ranges::max_element (values) - 1); }
 
 double larger (double a, double b)  { return std::max (a, b); }
 double smaller (double a, double b) { return std::min (a, b); }
@@ -156,7 +156,7 @@ Series seriesCount (const Series& condition, int period)
 Series seriesHHV (const Series& x, const Series& periods) { return extremes (x, periods, larger); }
 Series seriesLLV (const Series& x, const Series& periods) { return extremes (x, periods, smaller); }
 
-// For each bar, how many bars ago the highest of the latest values was.
+// For each bar, how many bars ago the highest value of its period was.
 Series seriesHHVBars (const Series& x, const Series& periods)
 {
     Series result (x.size(), missingValue);
@@ -165,8 +165,10 @@ Series seriesHHVBars (const Series& x, const Series& periods)
     {
         if (x[i] >= x[highestSoFar])
             highestSoFar = i;
-        const size_t highest = countsAllBars (periods[i]) ? highestSoFar : findHighest (x, firstBarOfPeriod (periods, i), i);
-        result[i] = (double) (i - highest);
+        if (isUnlimited (periods[i]))
+            result[i] = (double) (i - highestSoFar);
+        else
+            result[i] = countSinceHighest (valuesOfPeriod (x, periods, i));
     }
     return result;
 }

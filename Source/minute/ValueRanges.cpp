@@ -15,14 +15,14 @@ void CalcMaxMinValue::removeRange (const juce::String& name)
     std::erase_if (ranges, [&] (const Entry& entry) { return entry.name == name; });
 }
 
-// The range of prices in which all lines of the chart have room. Securities that have risen by the same percentage stand equally high.
+// The prices of the main security from the bottom to the top of the chart. There is room for the price changes of all securities.
 ValueRange CalcMaxMinValue::getRange() const
 {
     const auto main = std::ranges::find (ranges, juce::String (mainSecurity), &Entry::name);
     if (main == ranges.end())
         return {};
-    ValueRange changes;
+    ValueRange priceChanges;
     for (const auto& security : ranges)
-        changes.include (security.prices.toChanges (security.previousClose));
-    return changes.toPrices (main->previousClose);
+        priceChanges.include (security.prices.toChanges (security.previousClose));
+    return priceChanges.toPrices (main->previousClose);
 }

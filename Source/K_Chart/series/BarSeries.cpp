@@ -59,7 +59,7 @@ void CK_Data::reset()
     earliestNeededTime = std::numeric_limits<int64_t>::max();
     cancelMove();
     bars.clear();
-    replacement.clear();
+    cancelReloading();
     zoom.forgetHistory();
     CGraphBasicData::reset();
     findPriceRange();
@@ -73,9 +73,10 @@ bool CK_Data::subscribe (int barCount)
         return false;
     setBarCount (barCount);
     const LabelExK codeAndPeriod { code.toStdString(), period };
-    const auto takeAnswer = [this] (const norvek::GluedK& answer) { takeNewestBars (convert (answer)); };
-    live = std::make_unique<LiveObject<IKStock>> (codeAndPeriod, takeAnswer, [this] { subscriptionFailed(); });
-    takeAnswer (CK_HistoryDataMgr::getInstance()->takePreloaded (codeAndPeriod));
+    live = std::make_unique<LiveObject<IKStock>> (codeAndPeriod, [this] (const auto& answer) { newestBarsArrived (answer); },
+                                                  [this] { subscriptionFailed(); });
+    const auto preloadedBars = CK_HistoryDataMgr::getInstance()->takePreloaded (codeAndPeriod);
+    newestBarsArrived (preloadedBars);
     return live->isKnownToLibrary();
 }
 
@@ -95,37 +96,38 @@ HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
 }
 
 // Adds the newest bars to the chart. If they don't fit to its other bars, all are loaded again.
-void CK_Data::takeNewestBars (const HeldBars::Bars& newest)
+void CK_Data::newestBarsArrived (const norvek::GluedK& answer)
 {
+    const auto newest = convert (answer);
     if (newest.empty())
         return;
-    if (! isReplacementLoading() && bars.areContinuedBy (newest, period))
+    if (! isReloading() && bars.areContinuedBy (newest, period))
         changeBars ([&] { bars.addNewest (newest, period); });
     else
-        loadReplacement (newest);
+        reloadBars (newest);
 }
 
-// Loads all bars again, while the chart shows the former ones. If the newest bars don't fit, loading starts over with the next ones.
-void CK_Data::loadReplacement (const HeldBars::Bars& newest)
+// Loads all bars again, the newest first, while the chart shows the former ones. If they don't fit together, the next answer begins anew.
+void CK_Data::reloadBars (const HeldBars::Bars& newest)
 {
-    if (! replacement.areContinuedBy (newest, period))
-        return replacement.clear();
-    replacement.addNewest (newest, period);
+    if (! reloadedBars.areContinuedBy (newest, period))
+        return cancelReloading();
+    reloadedBars.addNewest (newest, period);
     requestEarlierBars();
 }
 
 using Status = dvex::getter_indicator;
 static bool hasRequestFailed (Status status) { return status != Status::data && status != Status::complete; }
 
-// Adds earlier bars to the chart, or to those that will soon replace the bars in the chart.
+// Adds earlier bars to the chart, or to the reloaded bars that it will show soon.
 void CK_Data::earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_indicator status)
 {
     isWaitingForEarlier = false;
     if (hasRequestFailed (status))
         return cancelMove();
     earlierBarsExist = status != Status::complete;
-    if (isReplacementLoading())
-        addToReplacement (convert (answer));
+    if (isReloading())
+        addToReloadedBars (convert (answer));
     else
         addToChart (convert (answer));
 }
@@ -150,27 +152,27 @@ void CK_Data::keepSameBarsOnShow (int numAdded)
     zoom.earlierBarsAdded (numAdded);
 }
 
-// Adds earlier bars to those that were loaded again. Once they reach back as far as the chart, it shows them.
-void CK_Data::addToReplacement (const HeldBars::Bars& earlier)
+// Adds earlier bars to the reloaded ones. The chart shows these as soon as they reach back to the first bar on show.
+void CK_Data::addToReloadedBars (const HeldBars::Bars& earlier)
 {
-    replacement.addEarlier (earlier, period);
-    const bool reachesBackFarEnough = replacement.getOldestTime() <= getBarTime (shown.first);
-    if (reachesBackFarEnough || ! earlierBarsExist)
-        useReplacement();
-    else
+    reloadedBars.addEarlier (earlier, period);
+    const bool isFirstBarReached = reloadedBars.getOldestTime() <= getBarTime (shown.first);
+    if (earlierBarsExist && ! isFirstBarReached)
         requestEarlierBars();
+    else
+        showReloadedBars();
 }
 
-// Shows the bars that were loaded again, in place of the former ones.
-void CK_Data::useReplacement()
+// Shows the reloaded bars in place of those that the chart had before.
+void CK_Data::showReloadedBars()
 {
     zoom.forgetHistory();
-    changeBars ([this] { bars = std::exchange (replacement, {}); });
+    changeBars ([this] { bars = std::exchange (reloadedBars, {}); });
     if (isUserWaiting())
         scrollOrZoomOut();
 }
 
-// Adds or replaces bars. The chart goes on showing the newest bar, or else the same days.
+// Adds or replaces bars. If the newest bar was on show, the chart shows the newest one again, and otherwise the same days as before.
 void CK_Data::changeBars (const std::function<void()>& addOrReplace)
 {
     const bool wasNewestOnShow = isShowingNewest();
@@ -178,7 +180,7 @@ void CK_Data::changeBars (const std::function<void()>& addOrReplace)
     addOrReplace();
     auto window = findWindowFrom (firstTimeOnShow);
     if (wasNewestOnShow)
-        window.show (std::max (bars.size() - window.barCapacity, 0), bars.size() - 1);
+        window.showNewest (bars.size());
     showBars (window, Event::barsChanged);
 }
 
@@ -191,10 +193,10 @@ BarWindow CK_Data::findWindowFrom (int64_t time) const
     return window;
 }
 
-// Asks for so many bars that are earlier than those loaded, unless an answer is still on its way.
+// Asks for so many bars before the oldest one that is loaded, unless an answer is still on its way.
 void CK_Data::requestEarlierBars (int count)
 {
-    const auto& loaded = isReplacementLoading() ? replacement : bars;
+    const auto& loaded = isReloading() ? reloadedBars : bars;
     if (isWaitingForEarlier || loaded.isEmpty())
         return;
     isWaitingForEarlier = true;
@@ -256,16 +258,17 @@ bool CK_Data::scrollToNewer (int distance)
     return true;
 }
 
-// Scrolls to older bars. If some of them have yet to be loaded, the chart scrolls on when they have come. False: it hasn't moved yet.
+// Scrolls to older bars as far as they are loaded, and further when more have come. False: the chart hasn't moved yet.
 bool CK_Data::scrollToOlder (int distance)
 {
-    const int distanceNow = std::min (distance, shown.first), distanceLater = distance - distanceNow;
-    if (distanceLater > 0 && earlierBarsExist)
-        moveWhenLoaded = [this, distanceLater] { scrollToLoadedBars (distanceLater); };
-    if (distanceNow > 0)
-        showBars (shown.movedBy (-distanceNow), Event::rangeMoved);
+    const int numOlderBars = shown.first, missingBars = distance - numOlderBars;
+    if (missingBars > 0 && earlierBarsExist)
+        moveWhenLoaded = [this, missingBars] { scrollToLoadedBars (missingBars); };
+    const int possibleDistance = std::min (distance, numOlderBars);
+    if (possibleDistance > 0)
+        showBars (shown.movedBy (-possibleDistance), Event::rangeMoved);
     requestBarsInAdvance();
-    return distanceNow > 0;
+    return possibleDistance > 0;
 }
 
 // Scrolls on to older bars that have just been loaded.
@@ -345,20 +348,21 @@ void CK_Data::showBars (const BarWindow& window, Event event)
     changed.call (event);
 }
 
-// Finds the range of the prices on show, and tells it to the price pane.
+// Tells the price pane the range of the prices on show, and the first close on show, where the lines of other securities begin.
 void CK_Data::findPriceRange()
 {
     findExtremes();
-    priceRange = getRangeOfExtremes();
-    const double firstClose = getBar (shown.first).value_or (v1::HisQuote()).close;
+    priceRange = getRangeBetween (lowestIndex, highestIndex);
+    const auto firstBar = getBar (shown.first);
+    const double firstClose = firstBar.has_value() ? firstBar->close : 0;
     if (pricePaneRange != nullptr)
         pricePaneRange->reset (priceRange.getEnd(), priceRange.getStart(), firstClose);
 }
 
-// The range from the lowest to the highest price on show. If the price never changed, there is some room around it.
-juce::Range<double> CK_Data::getRangeOfExtremes() const
+// The range from the low of one bar to the high of another. If both are the same price, there is some room around it.
+juce::Range<double> CK_Data::getRangeBetween (int indexOfLowest, int indexOfHighest) const
 {
-    const auto highestBar = getBar (highestIndex), lowestBar = getBar (lowestIndex);
+    const auto lowestBar = getBar (indexOfLowest), highestBar = getBar (indexOfHighest);
     if (! highestBar.has_value() || ! lowestBar.has_value())
         return { invalidValue, invalidValue };
     const double highest = highestBar->high, lowest = lowestBar->low;

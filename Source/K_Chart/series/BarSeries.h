@@ -64,14 +64,15 @@ public:
 private:
     HeldBars::Bars convert (const norvek::GluedK& answer) const;
     void subscriptionFailed();
-    void takeNewestBars (const HeldBars::Bars& newest);
-    bool isReplacementLoading() const { return ! replacement.isEmpty(); }
-    void loadReplacement (const HeldBars::Bars& newest);
+    void newestBarsArrived (const norvek::GluedK& answer);
+    bool isReloading() const { return ! reloadedBars.isEmpty(); }
+    void reloadBars (const HeldBars::Bars& newest);
+    void cancelReloading() { reloadedBars.clear(); }
     void keepSameBarsOnShow (int numAdded);
     void earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_indicator status);
     void addToChart (const HeldBars::Bars& earlier);
-    void addToReplacement (const HeldBars::Bars& earlier);
-    void useReplacement();
+    void addToReloadedBars (const HeldBars::Bars& earlier);
+    void showReloadedBars();
     void changeBars (const std::function<void()>& addOrReplace);
     BarWindow findWindowFrom (int64_t time) const;
     void requestEarlierBars (int count);
@@ -88,12 +89,12 @@ private:
     void scrollOrZoomOut();
     void showBars (const BarWindow& window, Event event);
     void findPriceRange();
-    juce::Range<double> getRangeOfExtremes() const;
+    juce::Range<double> getRangeBetween (int indexOfLowest, int indexOfHighest) const;
     void findExtremes();
 
     CCalc_MaxMinValue* const pricePaneRange;             // what all that is in the price pane needs; may be null
     HeldBars bars;
-    HeldBars replacement;                                // all bars, loaded again, until they replace those held; else empty
+    HeldBars reloadedBars;                               // all bars, loaded again, until the chart shows them; else empty
     std::unique_ptr<LiveObject<IKStock>> live;
     RequestNumber earlierRequest;
     bool isWaitingForEarlier = false, earlierBarsExist = true, hasSubscriptionFailed = false;

@@ -39,41 +39,25 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
     return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
 }
 
-constexpr std::nullopt_t sameAsDayBefore = std::nullopt;
-
-// Finds the record of this day or, if there is none, of the next one.
-template <typename Iterator> Iterator skipEarlierDays (Iterator record, int64_t day)
-{
-    while (record->first < day)
-        ++record;
-    return record;
-}
-
-// Finds the figure of each bar's day. Days without a record get the value `onOtherDays`, and those after the last record get none.
-template <typename Record, typename Figure = std::identity>
-DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, std::optional<double> onOtherDays, Figure figure = {})
+// Gives each bar the figure of its day. A day without one gets the value `onOtherDays`, and days after the last figure get none.
+DayValues alignDays (const Bars& bars, const FiguresByDay& figures, double onOtherDays)
 {
     DayValues result;
-    if (bars.empty() || records.empty())
+    if (bars.empty() || figures.empty())
         return result;
     result.values.assign (bars.size(), invalidValue);
-    const auto lastRecordedDay = records.rbegin()->first;
-    double value = invalidValue;
-    auto record = records.lower_bound (dayOf (bars.front()));
+    auto figure = figures.lower_bound (dayOf (bars.front()));
     for (size_t i = 0; i < bars.size(); ++i)
     {
         const auto day = dayOf (bars[i]);
-        if (day > lastRecordedDay)
+        while (figure != figures.end() && figure->first < day)
+            ++figure;
+        if (figure == figures.end())
             return result;
-        record = skipEarlierDays (record, day);
-        if (record->first == day)
-        {
-            value = std::invoke (figure, record->second);
-            result.markAsValid (static_cast<int> (i));
-        }
-        else if (onOtherDays != sameAsDayBefore)
-            value = *onOtherDays;
-        result.values[i] = value;
+        if (figure->first == day)
+            result.setFigure (static_cast<int> (i), figure->second);
+        else
+            result.values[i] = onOtherDays;
     }
     return result;
 }
@@ -105,30 +89,27 @@ void CExtend_MTrading::ask()
 // Reads the purchases on credit, which the library calls "...SellAmt", and the debts. After an empty answer, the former figures stay.
 void CExtend_MTrading::answerArrived (const juce::var& answer)
 {
-    std::map<int64_t, Record> newRecords;
+    Published newFigures;
     for (const auto& entry : readElements (answer, "data"))
         if (const auto day = readDay (entry, "tdDate"); day >= 0)
-            newRecords[day] = { readDouble (entry, "netMarginTradingSellAmt"), readDouble (entry, "marginTradingBalance") };
-    if (! newRecords.empty())
-        records = std::move (newRecords);
+        {
+            newFigures.netBuying[day] = readDouble (entry, "netMarginTradingSellAmt");
+            newFigures.balance[day] = readDouble (entry, "marginTradingBalance");
+        }
+    if (! newFigures.balance.empty())
+        published = std::move (newFigures);
     changed.call();
 }
 
 // The purchases on credit and the debts on each bar's day. On a day without a record there were none.
 CExtend_MTrading::Aligned CExtend_MTrading::align (const Bars& bars) const
 {
-    return { alignDays (bars, records, 0.0, &Record::netBuying), alignDays (bars, records, 0.0, &Record::balance) };
+    return { alignDays (bars, published.netBuying, 0.0), alignDays (bars, published.balance, 0.0) };
 }
 
 void CForecast_F10::ask()
 {
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getForecastData (asked, std::move (callback)); });
-}
-
-void CForecast_F10::clear()
-{
-    forecasts.clear();
-    growth.clear();
 }
 
 // Reads a list of the answer: yearly results or forecasts. Entries without a date are left out. The keys are abbreviated Chinese.
@@ -164,9 +145,11 @@ void CForecast_F10::answerArrived (const juce::var& answer)
         for (const auto& forecast : readReports (answer, "yuce"))
         {
             const auto yearBefore = findFigures (results, forecast.endOfLastYear);
-            forecasts[forecast.publicationDay] = forecast.figures;
-            growth[forecast.publicationDay] = { getGrowth (forecast.figures.income, yearBefore.income),
-                                                getGrowth (forecast.figures.profit, yearBefore.profit) };
+            const auto day = forecast.publicationDay;
+            forecasts.income[day] = forecast.figures.income;
+            forecasts.profit[day] = forecast.figures.profit;
+            growth.income[day] = getGrowth (forecast.figures.income, yearBefore.income);
+            growth.profit[day] = getGrowth (forecast.figures.profit, yearBefore.profit);
         }
     }
     changed.call();
@@ -180,13 +163,13 @@ CForecast_F10::Figures CForecast_F10::findFigures (const std::vector<Report>& ne
 }
 
 // Puts income and profit on the bars of their days. All other bars have no value.
-CForecast_F10::Aligned CForecast_F10::alignFigures (const Bars& bars, const std::map<int64_t, Figures>& figuresOfDays)
+CForecast_F10::Aligned CForecast_F10::alignPublished (const Bars& bars, const Published& published)
 {
-    return { alignDays (bars, figuresOfDays, invalidValue, &Figures::income), alignDays (bars, figuresOfDays, invalidValue, &Figures::profit) };
+    return { alignDays (bars, published.income, invalidValue), alignDays (bars, published.profit, invalidValue) };
 }
 
-CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const       { return alignFigures (bars, forecasts); }
-CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const { return alignFigures (bars, growth); }
+CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const       { return alignPublished (bars, forecasts); }
+CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const { return alignPublished (bars, growth); }
 
 // The indicator 轮动乾坤 shows which kinds of buyers a share had on each day. The server tells when there are new results.
 CExtend_LDQK::CExtend_LDQK()
@@ -210,20 +193,8 @@ void CExtend_LDQK::ask()
     newestDay.ask ([asked = code.toStdString()] (JsonCallback callback) { fundRotation::getNewestResult (asked, std::move (callback)); });
 }
 
-void CExtend_LDQK::reload()
-{
-    history.askAgain();
-    newestDay.askAgain();
-}
-
-void CExtend_LDQK::clear()
-{
-    pastBuyers.clear();
-    newestBuyers.clear();
-}
-
 // Reads which kinds of buyers a share had on a day. The server tells them as the bits of a number. A record without a date is left out.
-static void readBuyers (const juce::var& record, std::map<int64_t, int>& buyersByDay)
+static void readBuyers (const juce::var& record, FiguresByDay& buyersByDay)
 {
     const auto day = readDay (record, "dt");
     if (day >= 0)
@@ -270,7 +241,7 @@ void CExtend_Valuation::ask()
     industryQuestion.ask ([shortCode] (JsonCallback callback) { dvex::QZdata_getMedianPE (shortCode, numDays, std::move (callback)); });
     industryQuote = std::make_unique<LiveObject<IFullQuoteStock>> (industry.code, [this] (const auto& message)
     {
-        industryChange = IFullQuoteStock::to_dyna (message).changePercent / 100.0;
+        industryChangeToday = IFullQuoteStock::to_dyna (message).changePercent / 100.0;
     });
 }
 
@@ -279,7 +250,7 @@ void CExtend_Valuation::clear()
     shareQuestion.cancel();
     industryQuestion.cancel();
     industryQuote = nullptr;
-    industryChange = 0;
+    industryChangeToday = 0;
     industryName.clear();
     shareRatios.clear();
     industryRatios.clear();
@@ -292,9 +263,9 @@ void CExtend_Valuation::reload()
 }
 
 // Reads the price-earnings ratio of each day. After an empty answer, the former ratios stay.
-void CExtend_Valuation::ratiosArrived (Ratios& ratios, const juce::var& answer, const char* nameOfRatio)
+void CExtend_Valuation::ratiosArrived (FiguresByDay& ratios, const juce::var& answer, const char* nameOfRatio)
 {
-    Ratios newRatios;
+    FiguresByDay newRatios;
     for (const auto& entry : readElements (answer, "data"))
         if (const auto day = readDay (entry, "tdDate"); day >= 0)
             newRatios[day] = readFigure (entry, nameOfRatio);
@@ -313,7 +284,7 @@ static bool isDayWithoutTrade (int64_t day, const Bars& bars)
 }
 
 // The published price-earnings ratios of a share, without those of days on which it wasn't traded.
-static std::vector<DayRatio> ratiosOfTradedDays (const std::map<int64_t, double>& published, const Bars& bars)
+static std::vector<DayRatio> ratiosOfTradedDays (const FiguresByDay& published, const Bars& bars)
 {
     std::vector<DayRatio> ratios;
     if (bars.empty())
@@ -344,14 +315,14 @@ static void addUnpublishedRatios (std::vector<DayRatio>& ratios, const Bars& bar
 }
 
 // The ratio of a day, or of the last day before it that has one.
-static double latestRatio (const std::map<int64_t, double>& published, int64_t day)
+static double latestRatio (const FiguresByDay& published, int64_t day)
 {
     const auto firstLater = published.upper_bound (day);
     return firstLater != published.begin() ? std::prev (firstLater)->second : invalidValue;
 }
 
 // The price-earnings ratios that were usual in an industry on these days.
-static std::vector<double> findIndustryRatios (const std::map<int64_t, double>& published, std::span<const DayRatio> days)
+static std::vector<double> findIndustryRatios (const FiguresByDay& published, std::span<const DayRatio> days)
 {
     std::vector<double> ratios;
     if (! published.empty())
@@ -360,22 +331,30 @@ static std::vector<double> findIndustryRatios (const std::map<int64_t, double>& 
     return ratios;
 }
 
+// Adjusts the newest price-earnings ratio to a change of the prices that isn't in it yet.
+static void adjustNewest (std::vector<double>& ratios, double priceChange)
+{
+    if (! ratios.empty())
+        ratios.back() = changeRatio (ratios.back(), priceChange);
+}
+
 // The price-earnings ratios of a share on the newest trading days, and those that are usual in its industry.
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
 {
     auto ratios = ratiosOfTradedDays (shareRatios, bars);
     if (ratios.empty())
         return {};
-    const bool isTodayPublished = ratios.back().day >= dayOf (bars.back());
     addUnpublishedRatios (ratios, bars);
-    const auto newestRatios = std::span (ratios).last (std::min (ratios.size(), static_cast<size_t> (days)));
+    const auto numDays = std::min (ratios.size(), static_cast<size_t> (days));
+    const auto newestRatios = std::span (ratios).last (numDays);
 
     Series result;
     for (const auto& entry : newestRatios)
         result.share.push_back (entry.ratio);
     result.industry = findIndustryRatios (industryRatios, newestRatios);
-    if (! isTodayPublished && ! result.industry.empty())
-        result.industry.back() = changeRatio (result.industry.back(), industryChange);
+    const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));
+    if (! isTodayPublished)
+        adjustNewest (result.industry, industryChangeToday);
     return result;
 }
 
@@ -406,7 +385,7 @@ void CExtend_Northbound::ask()
 // Reads the number of shares held on each day. After an empty answer, the former numbers stay.
 void CExtend_Northbound::answerArrived (const juce::var& answer)
 {
-    std::map<int64_t, double> newHoldings;
+    FiguresByDay newHoldings;
     for (const auto& entry : readElements (readNested (answer, "data"), "holdings"))
         newHoldings[getBeijingDayNumber (readInt64 (entry, "unix_time"))] = readFigure (entry, "holding_vol");
     if (! newHoldings.empty())
@@ -417,7 +396,12 @@ void CExtend_Northbound::answerArrived (const juce::var& answer)
 // How many shares investors from Hong Kong held on each bar's day. If a day has no record, they held as many as on the day before.
 DayValues CExtend_Northbound::align (const Bars& bars) const
 {
-    return alignDays (bars, holdings, sameAsDayBefore);
+    constexpr double noRecord = std::numeric_limits<double>::quiet_NaN();
+    auto held = alignDays (bars, holdings, noRecord);
+    for (size_t i = 0; i < held.values.size(); ++i)
+        if (std::isnan (held.values[i]))
+            held.values[i] = i > 0 ? held.values[i - 1] : invalidValue;
+    return held;
 }
 
 // Several indicators of a chart share the reader of their figures. It is created for the first of them, and deleted with the last.

@@ -35,11 +35,12 @@ struct DayValues
     std::vector<double> values;
     int firstValid = -1;                                 // -1: no bar got a value
 
-    void markAsValid (int bar) { firstValid = firstValid < 0 ? bar : firstValid; }
+    void setFigure (int bar, double figure) { values[(size_t) bar] = figure; firstValid = firstValid < 0 ? bar : firstValid; }
     void writeTo (CDataArray& array) const;
 };
 
 using Bars = std::vector<v1::HisQuote>;
+using FiguresByDay = std::map<int64_t, double>;          // days since 1970
 
 //======================================================================================================================
 class CExtend_MTrading final : public ExtendReader       // 融资净买, 融资余额
@@ -52,12 +53,12 @@ public:
     bool isAnswered() const override { return question.isAnswered(); }
 
 private:
-    struct Record { double netBuying = 0, balance = 0; };
-    void clear() override { records.clear(); }
+    struct Published { FiguresByDay netBuying, balance; };
+    void clear() override { published = {}; }
     void ask() override;
     void answerArrived (const juce::var& answer);
 
-    std::map<int64_t, Record> records;                   // by day
+    Published published;
     LibraryQuestion question { [this] (const juce::var& answer) { answerArrived (answer); } };
 };
 
@@ -75,14 +76,15 @@ private:
     struct Figures { double income = invalidValue, profit = invalidValue; };
     struct Report { int64_t endOfLastYear, publicationDay; Figures figures; };       // days since 1970
 
-    void clear() override;
+    void clear() override { forecasts = {}; growth = {}; }
     void ask() override;
     void answerArrived (const juce::var& answer);
     static std::vector<Report> readReports (const juce::var& answer, const char* list);
     static Figures findFigures (const std::vector<Report>& newestFirst, int64_t endOfYear);
-    static Aligned alignFigures (const Bars& bars, const std::map<int64_t, Figures>& figuresOfDays);
+    struct Published { FiguresByDay income, profit; };
+    static Aligned alignPublished (const Bars& bars, const Published& published);
 
-    std::map<int64_t, Figures> forecasts, growth;        // by day of publication; growth: in percent
+    Published forecasts, growth;                         // growth: in percent
     LibraryQuestion question { [this] (const juce::var& answer) { answerArrived (answer); } };
 };
 
@@ -94,16 +96,16 @@ public:
 
     DayValues align (const Bars& bars) const;            // the kinds of buyers as bits
 
-    void reload() override;
+    void reload() override { history.askAgain(); newestDay.askAgain(); }
     bool isAnswered() const override { return history.isAnswered(); }
 
 private:
-    void clear() override;
+    void clear() override { pastBuyers.clear(); newestBuyers.clear(); }
     void ask() override;
     void historyArrived (const juce::var& answer);
     void newestDayArrived (const juce::var& answer);
 
-    std::map<int64_t, int> pastBuyers, newestBuyers;     // kinds of buyers as bits, by day
+    FiguresByDay pastBuyers, newestBuyers;               // kinds of buyers as bits
     LibraryQuestion history { [this] (const juce::var& answer) { historyArrived (answer); } };
     LibraryQuestion newestDay { [this] (const juce::var& answer) { newestDayArrived (answer); } };
     CallbackHandle newResults, resumptions;
@@ -125,14 +127,13 @@ public:
     bool isAnswered() const override { return shareQuestion.isAnswered(); }
 
 private:
-    using Ratios = std::map<int64_t, double>;            // by day
     void clear() override;
     void ask() override;
-    void ratiosArrived (Ratios& ratios, const juce::var& answer, const char* nameOfRatio);
+    void ratiosArrived (FiguresByDay& ratios, const juce::var& answer, const char* nameOfRatio);
 
-    Ratios shareRatios, industryRatios;
+    FiguresByDay shareRatios, industryRatios;
     juce::String industryName;
-    double industryChange = 0;                           // today
+    double industryChangeToday = 0;                      // of its prices
     std::unique_ptr<LiveObject<IFullQuoteStock>> industryQuote;
     LibraryQuestion shareQuestion { [this] (const juce::var& answer) { ratiosArrived (shareRatios, answer, "ttmpe"); } };
     LibraryQuestion industryQuestion { [this] (const juce::var& answer) { ratiosArrived (industryRatios, answer, "medianTtmpe"); } };
@@ -151,6 +152,6 @@ private:
     void ask() override;
     void answerArrived (const juce::var& answer);
 
-    std::map<int64_t, double> holdings;                  // by day
+    FiguresByDay holdings;
     LibraryQuestion question { [this] (const juce::var& answer) { answerArrived (answer); } };
 };

@@ -7,20 +7,20 @@ void CCalc_MaxMinValue::reset (double highest, double lowest, double firstClose)
     seriesOverCandles.clear();
 }
 
-// Makes room in the price pane for the values of an indicator, or for the line of another security.
+// Widens the range of the price pane for the values of an indicator, or for the line of another security.
 void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
 {
     if (! series.hasValues())
         return;
-    const auto formerRange = getRange();
-    std::erase_if (seriesOverCandles, [&series] (const auto& former) { return former.name == series.name; });
-    addSeries (series);
-    if (getRange() != formerRange)
+    const auto rangeBefore = getRange();
+    addOrReplace (series);
+    if (getRange() != rangeBefore)
         triggerAsyncUpdate();
 }
 
-void CCalc_MaxMinValue::addSeries (const ValueSeries& series)
+void CCalc_MaxMinValue::addOrReplace (const ValueSeries& series)
 {
+    std::erase_if (seriesOverCandles, [&series] (const auto& other) { return other.name == series.name; });
     if (series.type == ValueSeries::values)
         seriesOverCandles.push_back (series);
     else if (candles.firstClose > 0 && series.firstClose > 0)

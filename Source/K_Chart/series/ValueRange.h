@@ -41,7 +41,7 @@ public:
 
 private:
     void handleAsyncUpdate() override;
-    void addSeries (const ValueSeries& series);
+    void addOrReplace (const ValueSeries& series);
     ValueSeries scaleToCandles (ValueSeries series) const;
 
     ValueSeries candles;

@@ -78,16 +78,16 @@ bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
     return true;
 }
 
-// Shows more bars, and makes them narrower. False: all are on show already, and have their usual width.
+// Zooms out, so that more and narrower bars fit into the chart. False: all bars fit already, and are no wider than usual.
 bool CalcKRang::zoomOut (BarWindow& window, int numLoaded, int usualBarCount)
 {
-    const bool areAllOnShow = window.barCapacity > numLoaded, haveUsualWidth = window.barCapacity >= usualBarCount;
-    if (areAllOnShow && haveUsualWidth)
+    const bool doAllFit = window.barCapacity > numLoaded, areWiderThanUsual = window.barCapacity < usualBarCount;
+    if (doAllFit && ! areWiderThanUsual)
         return false;
     if (zoomHistory.empty())
         showMoreBars (window, numLoaded);
     else
-        goBackInHistory (window);
+        undoLastZoom (window);
     return true;
 }
 
@@ -98,7 +98,7 @@ void CalcKRang::showMoreBars (BarWindow& window, int numLoaded) const
 }
 
 // Shows the same bars as before the user zoomed to some of them.
-void CalcKRang::goBackInHistory (BarWindow& window)
+void CalcKRang::undoLastZoom (BarWindow& window)
 {
     const auto former = zoomHistory.back();
     zoomHistory.pop_back();
@@ -106,7 +106,7 @@ void CalcKRang::goBackInHistory (BarWindow& window)
     window.show (former.first, former.last);
 }
 
-// Shows only the bars that the user has marked, but at least ten. False: no more than ten are on show anyway.
+// Shows only the marked bars, but at least ten. They are counted from the first bar on show. False: so few are on show already.
 bool CalcKRang::zoomToSlots (BarWindow& window, int firstMarked, int lastMarked)
 {
     constexpr int fewestOnShow = 10;
@@ -114,7 +114,8 @@ bool CalcKRang::zoomToSlots (BarWindow& window, int firstMarked, int lastMarked)
         return false;
     zoomHistory.push_back (window);
     const int count = std::max (lastMarked - firstMarked + 1, fewestOnShow);
-    const int newLast = std::min (window.first + firstMarked + count - 1, window.last);
-    window.fillChartWith (newLast - count + 1, newLast);
+    const int hiddenOnLeft = std::min (firstMarked, window.size() - count);
+    const int newFirst = window.first + hiddenOnLeft;
+    window.fillChartWith (newFirst, newFirst + count - 1);
     return true;
 }

@@ -14,6 +14,7 @@ struct BarWindow
     int getBarUnderCrossHair() const { return first + crossHairSlot; }
     BarWindow movedBy (int count) const { return { first + count, last + count, barCapacity, crossHairSlot }; }
     void show (int newFirst, int newLast);
+    void showNewest (int numLoaded) { show (std::max (numLoaded - barCapacity, 0), numLoaded - 1); }
     bool hasFreeSpace() const { return size() < barCapacity; }                   // all bars are on show then
     void fillChartWith (int newFirst, int newLast) { show (newFirst, newLast); barCapacity = size(); }
 };
@@ -35,7 +36,7 @@ public:
 
 private:
     void showMoreBars (BarWindow& window, int numLoaded) const;
-    void goBackInHistory (BarWindow& window);
+    void undoLastZoom (BarWindow& window);
     int previousStep (int count) const { return *std::prev (steps.lower_bound (count)); }
     std::set<int> steps { 10, 20, 30, 50, 80, 130, 210, 340, 550, 890, 1440, 2330, 3770, 6100, 9870, 15970, 25840, 41810 };
     std::vector<BarWindow> zoomHistory;                  // from before the user zoomed to bars that he had marked
