@@ -66,8 +66,10 @@ std::vector<v1::HisQuote> MinFormulaData::getBars (const MinuteData::Minutes& mi
 void MinFormulaData::updateRange()
 {
     range = findRangeOfValues();
+    if (! range.isSet())
+        return;
     const bool hasColumnsFromZero = name == volumeIndicator || name == amountIndicator;
-    if (hasColumnsFromZero && range.isSet())
+    if (hasColumnsFromZero)
         range.include (0);
     const bool isInPricePane = place == IndicatorPlace::overPriceLine;
     if (isInPricePane)
@@ -102,8 +104,8 @@ int64_t MinFormulaData::getLatestTime() const
 std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t minute) const
 {
     const auto latestTime = getLatestTime();
-    const bool isStillToCome = minute == latestMinute || minute > latestTime;
-    const auto knownMinute = isStillToCome ? latestTime : minute;
+    const bool wantsLatestValues = minute == latestMinute || minute > latestTime;
+    const auto knownMinute = wantsLatestValues ? latestTime : minute;
     for (const auto& [date, day] : results)
         if (day.contains (knownMinute))
             return day.getValuesAt (knownMinute);

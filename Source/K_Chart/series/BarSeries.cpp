@@ -354,7 +354,7 @@ void CK_Data::findPriceRange()
     findExtremes();
     priceRange = getRangeBetween (lowestIndex, highestIndex);
     const auto firstBar = getBar (shown.first);
-    const double firstClose = firstBar.has_value() ? firstBar->close : 0;
+    const double firstClose = firstBar.has_value() ? firstBar->close : invalidValue;
     if (pricePaneRange != nullptr)
         pricePaneRange->reset (priceRange.getEnd(), priceRange.getStart(), firstClose);
 }
