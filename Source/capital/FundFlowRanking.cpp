@@ -93,7 +93,7 @@ void CFundFlowView::clearPeriod()
 }
 
 // Lists all members of a block. If they are ranked by the amounts of a period, the list stays empty until the amounts arrive.
-void CFundFlowView::showAll (const juce::String& blockId)
+void CFundFlowView::showMembersOf (const juce::String& blockId)
 {
     searchResult.clear();
     requestMissingAmounts();
@@ -109,7 +109,7 @@ void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce
 {
     searchResult = codes;
     requestMissingAmounts();
-    sortLikeMembersOf (blockId);
+    prepareSortingOf (blockId);
     setResultStocks (codes);
 }
 
@@ -178,11 +178,7 @@ void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)
             column.flags &= ~TableColumns::visible;
 }
 
-void CFundFlowView::reloadData()
-{
-    RankingView::reloadData();
-    periodFlows.retry();
-}
+void CFundFlowView::reloadData() { RankingView::reloadData(); periodFlows.retry(); }
 
 //======================================================================================================================
 CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)

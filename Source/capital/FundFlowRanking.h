@@ -46,7 +46,7 @@ public:
     void clearPeriod();
     const FlowPeriod& getPeriod() const { return period; }
 
-    void showAll (const juce::String& blockId) override;
+    void showMembersOf (const juce::String& blockId) override;
     void showFound (const std::vector<std::string>& codes, const juce::String& blockId) override;
     void sortByColumn (int columnId, bool descending) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;

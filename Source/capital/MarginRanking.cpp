@@ -14,7 +14,7 @@ constexpr auto orderOfUpperList = "block_sort_id", orderOfLowerList = "stock_sor
 
 bool isAboutMarginTrading (const std::string& message) { return parsePush (message).path.contains ("LrclStockPool"); }
 
-// What to ask for in order to rank all members of a block. A sector is asked for together with the list that contains it.
+// What to ask the exchange for in order to rank the members of a block. For a sector, it needs the list that contains the sector, too.
 stMarginTradingType makeRequest (const juce::String& block)
 {
     const auto listWithSector = sectorListOfBlock (block);
@@ -25,8 +25,7 @@ stMarginTradingType makeRequest (const juce::String& block)
 }
 
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
-    : tellOwner (std::move (onChanged)),
-      question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
+    : tellOwner (std::move (onChanged)), question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
 
 // Asks the exchange for the margin trading figures of all members of a block.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
@@ -103,11 +102,7 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { clearFigures(); });
 }
 
-void CMarginTradingViewBase::clearFigures()
-{
-    data.clear();
-    updateVisibleRows();
-}
+void CMarginTradingViewBase::clearFigures() { data.clear(); updateVisibleRows(); }
 
 void CMarginTradingViewBase::figuresArrived()
 {
@@ -125,12 +120,12 @@ void CMarginTradingViewBase::showWhenFiguresArrive (const stMarginTradingType& w
         loading.stopLoading();
     else
         loading.startLoading();
-    sortLikeMembersOf (block);
+    prepareSortingOf (block);
     emptyUntilFiguresArrive (block);
 }
 
 // Ranks all members of a block, for instance all shares of a sector.
-void CMarginTradingViewBase::showAll (const juce::String& block)
+void CMarginTradingViewBase::showMembersOf (const juce::String& block)
 {
     searchResult.clear();
     showWhenFiguresArrive (makeRequest (block));
@@ -181,11 +176,7 @@ void CMarginTradingViewBase::prepareTitles (std::vector<stTableColumn>& columns)
             column.flags &= ~TableColumns::sortable;
 }
 
-void CMarginTradingViewBase::reloadData()
-{
-    RankingView::reloadData();
-    refresh();
-}
+void CMarginTradingViewBase::reloadData() { RankingView::reloadData(); refresh(); }
 
 // Asks for newer figures. The figures on show stay until the answer comes. If there are none, an animation says that they are on their way.
 void CMarginTradingViewBase::refresh()

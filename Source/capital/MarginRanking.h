@@ -51,7 +51,7 @@ class CMarginTradingViewBase final : public RankingView
 public:
     explicit CMarginTradingViewBase (const PanelContext& context);
 
-    void showAll (const juce::String& block) override;
+    void showMembersOf (const juce::String& block) override;
     void showFound (const std::vector<std::string>& codes, const juce::String& blockId) override;
     void sortByColumn (int columnId, bool descending) override;
     void prepareTitles (std::vector<stTableColumn>& columns) override;

@@ -67,14 +67,16 @@ void NorthYCoordinate::computeRange()
     repaint();
 }
 
-// Divides the axis into equal steps of whole millions.
+// Divides the axis into equal steps of whole millions. If the largest amount lies above the last step, there is another one.
 void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSteps)
 {
     const double bottom = roundDownToMillions (amounts.min);
-    const bool isMillionEnough = (amounts.max - amounts.min) / wantedSteps <= million;
-    const double step = isMillionEnough ? million : roundUpToMillions ((amounts.max - bottom) / wantedSteps);
-    const bool needsAnotherStep = amounts.max > bottom + wantedSteps * step;
-    numSteps = needsAnotherStep ? wantedSteps + 1 : wantedSteps;
+    double step = million;
+    if ((amounts.max - amounts.min) / wantedSteps > million)
+        step = roundUpToMillions ((amounts.max - bottom) / wantedSteps);
+    numSteps = wantedSteps;
+    if (amounts.max > bottom + numSteps * step)
+        ++numSteps;
     range = { .max = bottom + numSteps * step, .min = bottom };
 }
 

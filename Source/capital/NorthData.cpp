@@ -12,21 +12,19 @@ namespace
 {
 using NorthFeed = DataFeed<std::string, bool>;
 
-// All panels share one subscription for Shanghai and one for Shenzhen.
+// The messages that the exchange sends about a channel. All panels share one subscription to them.
 template <auto subscribe, auto unsubscribe> NorthFeed& getSharedFeed (const NorthChannel& channel)
 {
-    static NorthFeed shanghai { std::bind_front (subscribe, shanghaiChannel.isShanghai), std::bind_front (unsubscribe, shanghaiChannel.isShanghai) };
-    static NorthFeed shenzhen { std::bind_front (subscribe, shenzhenChannel.isShanghai), std::bind_front (unsubscribe, shenzhenChannel.isShanghai) };
+    constexpr bool forShanghai = true, forShenzhen = false;
+    static NorthFeed shanghai { std::bind_front (subscribe, forShanghai), std::bind_front (unsubscribe, forShanghai) };
+    static NorthFeed shenzhen { std::bind_front (subscribe, forShenzhen), std::bind_front (unsubscribe, forShenzhen) };
     return channel.isShanghai ? shanghai : shenzhen;
 }
 
-// Asks the exchange about a channel, with one of its functions such as getText.
-LibraryQuestion::Call makeQuestion (const NorthChannel& channel, void (*askExchange) (bool isShanghai, MarketCallback))
+// Passes an answer of the exchange on, without the channel that it is about.
+MarketCallback withoutChannel (JsonCallback callback)
 {
-    return [channel, askExchange] (JsonCallback passOn)
-    {
-        askExchange (channel.isShanghai, [passOn] (const std::string& json, bool, dvex::getter_indicator status) { passOn (json, {}, status); });
-    };
+    return [callback] (const std::string& json, bool, dvex::getter_indicator status) { callback (json, {}, status); };
 }
 
 // The content of a message that the exchange has sent by itself; void if the message reports a failure.
@@ -54,7 +52,7 @@ NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::fun
     auto& feed = getSharedFeed<northboundFunds::subscribeText, northboundFunds::unsubscribeText> (channel);
     changes = feed.subscribe ([this] (const std::string& message, bool) { changeArrived (contentOf (message)); });
     reconnections = feed.resumed.subscribe ([this] { reload(); });
-    question.ask (makeQuestion (channel, northboundFunds::getText));
+    question.ask ([this] (JsonCallback callback) { northboundFunds::getText (channel.isShanghai, withoutChannel (callback)); });
 }
 
 void NorthAmountUpdates::changeArrived (const juce::var& newAmounts)
@@ -84,7 +82,10 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
 }
 
 // Asks for all minutes of the day so far.
-void NorthChartData::ask() { question.ask (makeQuestion (channel, northboundFunds::getLine)); }
+void NorthChartData::ask()
+{
+    question.ask ([this] (JsonCallback callback) { northboundFunds::getLine (channel.isShanghai, withoutChannel (callback)); });
+}
 
 // The exchange has answered with all minutes of the day so far. Each is the only member of an object, under any name.
 void NorthChartData::dayArrived (const juce::var& answer)
@@ -135,9 +136,10 @@ bool NorthChartData::lacksMinutes() const
     constexpr int firstMinuteOfDay = 930, firstMinuteAfterLunch = 1301, secondsPerMinute = 60;
     const auto latestMinute = points.rbegin()->first;
     const int timeOfDay = getBeijingTimeOfDay (latestMinute);
+    const bool hasMinuteBefore = points.contains (latestMinute - secondsPerMinute);
     if (points.size() == 1)
         return timeOfDay != firstMinuteOfDay;
-    return timeOfDay != firstMinuteAfterLunch && ! points.contains (latestMinute - secondsPerMinute);
+    return timeOfDay != firstMinuteAfterLunch && ! hasMinuteBefore;
 }
 
 // The chart shows one day. As soon as anything of a new day comes, the minutes of the day before go.

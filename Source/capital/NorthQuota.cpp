@@ -103,11 +103,7 @@ public:
         repaint();
     }
 
-    void hideAmountsUntilFirstTrade()
-    {
-        isBeforeFirstTrade = true;
-        repaint();
-    }
+    void hideAmountsUntilFirstTrade() { isBeforeFirstTrade = true; repaint(); }
 
     // Each amount stands to the right of its name. Before the first trade of a day, a dash takes its place.
     void paint (juce::Graphics& g) override
@@ -247,10 +243,7 @@ void NorthCapital::reloadData()
         amountUpdates->reload();
 }
 
-void NorthCapital::resized()
-{
-    detail->setBounds (getLocalBounds().withTrimmedTop (getTitleHeight()).withTrimmedBottom (getSharesHeight()));
-}
+void NorthCapital::resized() { detail->setBounds (getLocalBounds().withTrimmedTop (getTitleHeight()).withTrimmedBottom (getSharesHeight())); }
 
 void NorthCapital::paint (juce::Graphics& g)
 {

@@ -17,7 +17,6 @@ constexpr int gapHeight = 20;                            // between the lists
 
 bool isSector (const juce::String& code) { return findSecurity (code).isIndex(); }             // sectors are quoted like indices
 bool hasSelection (const juce::var& listState) { return readText (listState, "Code").isNotEmpty(); }
-void selectInState (const juce::var& listState, const juce::String& code) { listState.getDynamicObject()->setProperty ("Code", code); }
 }
 
 // A list of shares or sectors. Some columns show figures that quotes don't contain: each kind of list finds these figures itself.
@@ -51,7 +50,7 @@ void RankingView::sortNewRowsBy (int fieldId, bool descending)
 }
 
 // The library sorts only whole blocks. So what the list picks from this block is sorted like all shares, or like all sectors of their kind.
-void RankingView::sortLikeMembersOf (const juce::String& blockId)
+void RankingView::prepareSortingOf (const juce::String& blockId)
 {
     setBlockToSortLike (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
 }
@@ -117,7 +116,7 @@ void RankingPage::makeListIn (InnerPanel& panel, const juce::String& listName, i
 void RankingPage::rememberListInUse()
 {
     if (! isSearching())
-        isUpperListInUse = getSectorList().hasKeyboardFocus (true);
+        isSectorListInUse = getSectorList().hasKeyboardFocus (true);
 }
 
 // Shows the lists of the tab that the user has clicked. His keys are for the upper list then.
@@ -129,7 +128,7 @@ void RankingPage::tabChanged (const TabEvent& tab)
     const bool isAlreadyShown = blockOfTab == currentBlock && ! isSearching() && ! hasListFailed();
     if (! isAlreadyShown)
         showTab (blockOfTab);
-    isUpperListInUse = true;
+    isSectorListInUse = true;
     if (hasKeyboardFocus (true))
         focusListInUse();
 }
@@ -142,7 +141,7 @@ BaseComponent* RankingPage::getMainInnerPanel() const
 {
     if (shownLists == Lists::none)
         return nullptr;
-    const bool areKeysForSectors = shownLists == Lists::both && ! isSearching() && isUpperListInUse;
+    const bool areKeysForSectors = shownLists == Lists::both && ! isSearching() && isSectorListInUse;
     return areKeysForSectors ? sectorPanel.get() : sharePanel.get();
 }
 
@@ -154,23 +153,30 @@ void RankingPage::selectTab (const juce::String& blockId)
         tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }
 
-// Adds what both lists need in order to look the same when the user comes back. The sector of a selected share counts as selected, too.
+// Adds what both lists need in order to look the same when the user comes back.
 juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
-    const auto stateOfSectors = getSectorList().getListState(), stateOfShares = getShareList().getListState();
-    if (hasSelection (stateOfShares) && ! hasSelection (stateOfSectors))
-        selectInState (stateOfSectors, getSectorList().getStockCode());
-    pageState.set ("Sectors", stateOfSectors);
-    pageState.set ("Stocks", stateOfShares);
-    pageState.set ("UsesSectors", isUpperListInUse);
+    pageState.set ("Sectors", getStateOfSectors());
+    pageState.set ("Stocks", getShareList().getListState());
+    pageState.set ("UsesSectors", isSectorListInUse);
     return makeObject (pageState);
+}
+
+// The state of the list of sectors. If the user has selected only a share, the sector of this share counts as selected.
+juce::var RankingPage::getStateOfSectors() const
+{
+    const auto state = getSectorList().getListState();
+    const bool isOnlyShareSelected = hasSelection (getShareList().getListState()) && ! hasSelection (state);
+    if (isOnlyShareSelected)
+        state.getDynamicObject()->setProperty ("Code", getSectorList().getStockCode());
+    return state;
 }
 
 void RankingPage::restoreListStates (const juce::var& pageState)
 {
     getSectorList().restoreListState (pageState["Sectors"]);
     getShareList().restoreListState (pageState["Stocks"]);
-    isUpperListInUse = readBool (pageState, "UsesSectors", true);
+    isSectorListInUse = readBool (pageState, "UsesSectors", true);
 }
 
 // Shows all sectors or shares of a tab.
@@ -193,23 +199,19 @@ void RankingPage::showAllSectors()
 {
     getShareList().clear();
     showLists (Lists::both);
-    getSectorList().showAll (currentBlock);
+    getSectorList().showMembersOf (currentBlock);
 }
 
-void RankingPage::showAllShares()
-{
-    showLists (Lists::onlyShares);
-    getShareList().showAll (currentBlock);
-}
+void RankingPage::showAllShares() { showLists (Lists::onlyShares); getShareList().showMembersOf (currentBlock); }
 
-// Lists the shares of the sector that was chosen in the upper list. If the user has searched for a share, only this share stays listed.
-void RankingPage::sectorChosen (const juce::String& code)
+// Lists the shares of the sector that the user has chosen. If he has searched for a share, only this share stays listed.
+void RankingPage::sectorChosen (const juce::String& sector)
 {
-    const bool isSearchingShare = isSearching() && ! isSector (searchedCode);
-    if (isSearchingShare || code.isEmpty())
+    const bool hasSearchedForShare = isSearching() && ! isSector (searchedCode);
+    if (hasSearchedForShare || sector.isEmpty())
         return;
-    if (! getShareList().showsBlock (code))
-        getShareList().showAll (toBlockId (code));
+    if (! getShareList().showsBlock (sector))
+        getShareList().showMembersOf (toBlockId (sector));
 }
 
 // Shows the share or sector that the user has searched for.

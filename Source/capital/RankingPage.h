@@ -16,9 +16,9 @@ class RankingView : public CQuotationViewWithResult
 public:
     explicit RankingView (const PanelContext& context);
 
-    virtual void showAll (const juce::String& blockId) = 0;                      // all members of the block
+    virtual void showMembersOf (const juce::String& blockId) = 0;                // all members of the block
     virtual void showFound (const std::vector<std::string>& codes, const juce::String& blockId) = 0;   // only these members
-    void clear() { showAll ({}); }
+    void clear() { showMembersOf ({}); }
     std::function<void()> onNothingFound;                // there are no figures of what was searched
     std::function<void()> onKeyboardFocus;               // the user's keys are for this list now
 
@@ -29,7 +29,7 @@ protected:
     virtual std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const = 0;        // that no quote contains
     void emptyUntilFiguresArrive (const juce::String& blockId);
     void sortNewRowsBy (int fieldId, bool descending);
-    void sortLikeMembersOf (const juce::String& blockId);
+    void prepareSortingOf (const juce::String& blockId);
     bool isSearching() const { return ! searchResult.empty(); }
 
     std::vector<std::string> searchResult;               // empty: all members of a block are listed
@@ -63,6 +63,7 @@ protected:
     virtual void showTab (const juce::String& blockId) = 0;                      // its tab was clicked
     juce::var getFormerState() const { return isMainModule ? getStateToRestore() : juce::var(); }      // as the user left the page; or void
     juce::var withListStates (juce::NamedValueSet pageState) const;
+    juce::var getStateOfSectors() const;
     void restoreListStates (const juce::var& pageState);                         // before anything is shown
     virtual void layOutTopRow (juce::Rectangle<int> row) = 0;
     virtual int getTopRowHeight() const = 0;
@@ -77,7 +78,7 @@ private:
     bool hasListFailed() const;
     void focusListInUse();
     void rememberListInUse();
-    void sectorChosen (const juce::String& code);
+    void sectorChosen (const juce::String& sector);
     void showFoundSector (const juce::String& code, SearchIn scope);
     void showSectorsOfShare (const std::string& code);
     void showFoundShare (const std::string& code);
@@ -87,5 +88,5 @@ private:
     InnerPanel sectorPanel { *this }, sharePanel { *this };
     juce::String currentBlock, searchedCode;
     Lists shownLists = Lists::onlyShares;
-    bool isUpperListInUse = true;                        // the sectors, while both lists are on show
+    bool isSectorListInUse = true;                       // the sectors, while both lists are on show
 };

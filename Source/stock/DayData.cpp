@@ -39,21 +39,22 @@ int ShownRows::getEnd() const { return isOnLastPage ? listLength : std::min (fir
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
     const int endOfShownRows = getEnd();
-    isOnLastPage = endOfShownRows == listLength;
     rowsPerPage = std::max (0, numRowsThatFit);
     firstRow = std::max (0, endOfShownRows - rowsPerPage);
+    isOnLastPage = endOfShownRows == listLength;
 }
 
 // Keeps the same rows on show after the list has changed, or else shows the last page.
 void ShownRows::listChanged (int newLength, int newFirstRow)
 {
-    const bool areRowsGone = newFirstRow >= newLength;
-    const bool hasAwaitedRows = followsNewRows && newLength > listLength;
-    const bool isPanelTooLow = rowsPerPage < leastRowsForPaging;
-    if (areRowsGone || hasAwaitedRows || isPanelTooLow)
-        isOnLastPage = true;
-    firstRow = newFirstRow;
+    const bool hasNewRows = newLength > listLength;
     listLength = newLength;
+    firstRow = newFirstRow;
+    if (followsNewRows && hasNewRows)
+        showLastPage();
+    const bool areRowsGone = firstRow >= listLength, isPanelTooLow = rowsPerPage < leastRowsForPaging;
+    if (areRowsGone || isPanelTooLow)
+        showLastPage();
 }
 
 // Shows the rows above those on show. Returns false if there are none.

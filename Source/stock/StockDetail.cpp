@@ -30,8 +30,18 @@ juce::var withoutAnalysisOptions (const juce::var& openingOptions)
     return rest;
 }
 
+void passOn (const juce::String& command, BaseComponent* panel)
+{
+    if (panel != nullptr)
+        panel->handleMessage (CallsMessage (command));
+}
+
 // Whether the user must sign in before he can see this view.
 bool needsLogin (const juce::String& viewName) { return viewName == "mult_period" && CUserMgr::getInstance()->isVisitor(); }
+void askToSignIn() { requestLoginDialog ("周期共振"_s); }
+
+bool hasRightTo (const juce::String& functionId) { return Function_Mgr::getInstance()->checkPermission (functionId) != FunctionRight::notUsable; }
+auto openInstead (const juce::String& address) { return [address] (juce::String& usualAddress) { usualAddress = address; }; }
 
 // The settings of the strip at the left, which opens this view first.
 juce::var withFirstView (const juce::var& settings, int view)
@@ -65,15 +75,15 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     readCommonSettings (settings);
     analysisSettings = settings["analysis"];
-    const auto options = getStateToRestore();
-    const auto& optionsOrDefaults = options.isObject() ? options : settings["content"];
-    lastChartStates = options["Panels"];
-    requestForNewPanels = { .options = options };
+    const auto wanted = getStateToRestore();
+    lastChartStates = wanted["Panels"];
+    nextView = { .options = wanted };
     restoreArchive (settings);
-    if (asksForAnalysisPanel (options))
+    if (asksForAnalysisPanel (wanted))
         setAnalysisOpen (true);
-    createSidebar (settings["siderBar"], readInt (optionsOrDefaults, "DetailType"));
-    requestForNewPanels = {};
+    const auto& firstView = wanted.isObject() ? wanted : settings["content"];
+    createSidebar (settings["siderBar"], readInt (firstView, "DetailType"));
+    nextView = {};
 }
 
 // Reads the settings that all panels have. They don't change which security the page shows, and from which list.
@@ -90,7 +100,7 @@ void Stock_Detail::createSidebar (const juce::var& settings, int wantedView)
     const auto viewName = readText (readElements (settings, "FUNCLIST")[wantedView], "function");
     const bool mustSignIn = needsLogin (viewName);
     if (mustSignIn)
-        requestLoginDialog ("周期共振"_s);
+        askToSignIn();
     const bool canOpen = viewName.isNotEmpty() && ! mustSignIn;
 
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .groupName = "个股详情页"_s });
@@ -109,10 +119,7 @@ void Stock_Detail::restoreArchive (const juce::var& defaults)
     setAnalysisOpen (readBool (savedState.isVoid() ? defaults : savedState, "isExtended"));
 }
 
-void Stock_Detail::saveArchive()
-{
-    UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "isExtended", isAnalysisOpen } }));
-}
+void Stock_Detail::saveArchive() { UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "isExtended", isAnalysisOpen } })); }
 
 // Which view of the security is on show, for instance its K-lines. The strip at the left has them in the order of StockView.
 StockView Stock_Detail::getDetailType() const
@@ -121,26 +128,28 @@ StockView Stock_Detail::getDetailType() const
     return static_cast<StockView> (std::max (0, viewIndex));
 }
 
-// Shows the chosen view, or a notice if the user has no right to it. Returns false if he has to sign in first.
+// Shows the view that the user has chosen. Returns false if he has to sign in first.
 bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String& functionId)
 {
-    if (needsLogin (viewName))
-    {
-        requestLoginDialog ("周期共振"_s);
-        return false;
-    }
-    const auto& rights = *Function_Mgr::getInstance();
-    const auto function = rights.getFunction (functionId);
-    const bool hasRight = rights.checkPermission (functionId) != FunctionRight::notUsable;
-    const bool hasAdvertisement = function.clickAction == ClickAction::address;
-    const auto useAddressOfAdvertisement = [address = function.addressOrPhone] (juce::String& url) { url = address; };
-    if (hasRight)
+    const bool mustSignIn = needsLogin (viewName);
+    if (mustSignIn)
+        askToSignIn();
+    else if (hasRightTo (functionId))
         loadView (viewName);
-    else if (hasAdvertisement)
-        loadView ("advert_page", useAddressOfAdvertisement);
+    else
+        showAdvertisement (functionId);
+    return ! mustSignIn;
+}
+
+// Shows the advertisement for a function that the user has no right to. If there is none, a notice says that he has no right.
+void Stock_Detail::showAdvertisement (const juce::String& functionId)
+{
+    const auto function = Function_Mgr::getInstance()->getFunction (functionId);
+    const bool hasAdvertisement = function.clickAction == ClickAction::address;
+    if (hasAdvertisement)
+        loadView ("advert_page", openInstead (function.addressOrPhone));
     else
         loadView ("no_permission");
-    return true;
 }
 
 // Shows another view of the same security, or of one that was asked for. If the view is a web page, changeAddress may give it another address.
@@ -150,8 +159,8 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
         return;
     lastChartStates = getChartStates();
     params = getComponentParams();
-    if (requestForNewPanels.code.isNotEmpty())
-        params.code = requestForNewPanels.code;
+    if (nextView.code.isNotEmpty())
+        params.code = nextView.code;
     view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .openingOptions = makeOptionsOfView(),
                      .urlFilter = changeAddress });
     letFollowView (sidebar.get());
@@ -161,7 +170,7 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
 // What a new view is told: what was asked for, and how the user left the charts.
 juce::var Stock_Detail::makeOptionsOfView() const
 {
-    const auto& requested = requestForNewPanels.options;
+    const auto& requested = nextView.options;
     const auto options = requested.isObject() ? withoutAnalysisOptions (requested) : makeObject ({});
     options.getDynamicObject()->setProperty ("Panels", lastChartStates);
     return options;
@@ -180,10 +189,10 @@ void Stock_Detail::switchView (const ComponentCommand& command)
 {
     if (sidebar == nullptr)
         return;
-    constexpr bool evenIfSelected = true;
-    requestForNewPanels = { command.get ("extend"), command.getText ("stock") };
-    sidebar->selectItem (command.getInt ("DetailType"), evenIfSelected);
-    requestForNewPanels = {};
+    constexpr bool evenIfOpen = true;
+    nextView = { .options = command.get ("extend"), .code = command.getText ("stock") };
+    sidebar->selectItem (command.getInt ("DetailType"), evenIfOpen);
+    nextView = {};
 }
 
 // The minute chart on this page shows the indicator with this name.
@@ -192,22 +201,19 @@ void Stock_Detail::showMinuteFormula (const juce::String& name)
     handleMessage (CallsMessage (ComponentCommand (HubCommand::showFormula).to ("MinuteView").set ("FormulaKey", name).toJson()));
 }
 
-// Carries out a command to change the view, and passes all others on to the panels of this page.
+// Passes a command on to the panels of this page, unless it asks for another view.
 void Stock_Detail::commandArrived (const ComponentCommand& command)
 {
     if (command.is (HubCommand::switchStockPage))
         return switchView (command);
-    const CallsMessage message (command.toJson());
-    if (sidebar != nullptr)
-        sidebar->handleMessage (message);
-    if (analysis != nullptr)
-        analysis->handleMessage (message);
-    auto commandForView = command;
+    const auto text = command.toJson();
+    passOn (text, sidebar.get());
+    passOn (text, analysis.get());
     const auto options = command.get ("extend");
     if (options.isObject())
-        commandForView.set ("extend", withoutAnalysisOptions (options));
-    if (auto* mainPanel = getMainInnerPanel())
-        mainPanel->handleMessage (CallsMessage (commandForView.toJson()));
+        passOn (ComponentCommand (command).set ("extend", withoutAnalysisOptions (options)).toJson(), getMainInnerPanel());
+    else
+        passOn (text, getMainInnerPanel());
 }
 
 // Opens or closes the analysis panel at the left of the view. The panel is made when it is opened for the first time.
@@ -225,7 +231,7 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 // Makes the analysis panel at the left of the view, and tells it which security the page shows.
 void Stock_Detail::createAnalysis()
 {
-    const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = requestForNewPanels.options };
+    const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = nextView.options };
     analysis = std::make_unique<AnalysisComponent> (context);
     analysis->container = this;
     letFollowView (analysis.get());
@@ -250,11 +256,7 @@ void Stock_Detail::updateAnalysisButton()
 }
 
 // The analysis panel at the left wants another width.
-void Stock_Detail::onPanelWidthChanged (int width)
-{
-    analysisWidth = width;
-    resized();
-}
+void Stock_Detail::onPanelWidthChanged (int width) { analysisWidth = width; resized(); }
 
 // Another user has signed in. The analysis panel opens if he had it open last time. An open panel stays open: he may have signed in from there.
 void Stock_Detail::onLoginChanged()

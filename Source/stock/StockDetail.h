@@ -39,6 +39,7 @@ private:
     void readCommonSettings (const juce::var& settings);
     void createSidebar (const juce::var& settings, int wantedView);
     bool viewChosen (const juce::String& viewName, const juce::String& functionId);
+    void showAdvertisement (const juce::String& functionId);
     void loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress = {});
     juce::var makeOptionsOfView() const;
     void switchView (const ComponentCommand& command);
@@ -59,7 +60,7 @@ private:
 
     juce::var analysisSettings;
     struct ViewRequest { juce::var options; juce::String code; };
-    ViewRequest requestForNewPanels;                                             // what another part of the program asks for, until it is on show
+    ViewRequest nextView;                                                        // what another part of the program asks for, until it is on show
     juce::var lastChartStates;                                                   // how the user left minutes and K-lines, for the next look at them
     bool isAnalysisOpen = false;                                                 // true: the panel has been made
     int analysisWidth = 270;

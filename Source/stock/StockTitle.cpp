@@ -26,8 +26,9 @@ DayColours coloursOf (double change)
 void drawGlow (juce::Graphics& g, juce::Colour colour, juce::Rectangle<int> area)
 {
     constexpr bool isRound = true;
-    const juce::Point<float> centre (0, 0), edge (static_cast<float> (area.getWidth()) / 3.6f, static_cast<float> (area.getHeight()) / 100);
-    g.setGradientFill ({ colour, centre, colour.withAlpha (0.0f), edge, isRound });
+    const auto width = static_cast<float> (area.getWidth()), height = static_cast<float> (area.getHeight());
+    const juce::Point<float> corner (0, 0), endOfGlow (width / 3.6f, height / 100);
+    g.setGradientFill ({ colour, corner, colour.withAlpha (0.0f), endOfGlow, isRound });
     g.fillRect (area.reduced (1));
 }
 

@@ -29,17 +29,16 @@ public:
     void mouseDown (const juce::MouseEvent&) override { blockForASecond(); }
 
 private:
-    // After the window has been on the screen for a second, this component no longer covers it.
+    // Lets clicks through to the window after it has been on the screen for a second.
     void timerCallback() override
     {
-        const bool isWindowOpen = platform::DesktopWindows::isOpen (*this);
-        if (isWindowOpen)
+        if (platform::DesktopWindows::isOpen (*this))
             --ticksLeft;
-        if (isBlocking())
-            return;
-        stopTimer();
-        setVisible (false);
+        if (ticksLeft == 0)
+            letClicksThrough();
     }
+
+    void letClicksThrough() { stopTimer(); setVisible (false); }
 
     static constexpr int ticksPerSecond = 20;
     int ticksLeft = ticksPerSecond;

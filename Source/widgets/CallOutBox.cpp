@@ -69,29 +69,30 @@ juce::Rectangle<int> addRoomForArrow (juce::Rectangle<int> box, BoxSide side, in
     }
 }
 
-// The tip of the arrow lies on the edge of the window, as near to the middle of the target as the round corners of the box allow.
-juce::Point<float> findArrowTip (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> window, juce::Point<float> targetCentre)
+// The tip of the arrow lies on the edge of the area, as near to the middle of the target as the round corners of the box allow.
+juce::Point<float> findArrowTip (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> area, juce::Point<float> targetCentre)
 {
     const auto nearest = box.reduced (corner + halfArrowWidth).getConstrainedPoint (targetCentre);
     switch (side)
     {
-        case BoxSide::rightOfTarget: return { window.getX(), nearest.y };
-        case BoxSide::leftOfTarget:  return { window.getRight(), nearest.y };
-        case BoxSide::belowTarget:   return { nearest.x, window.getY() };
-        case BoxSide::aboveTarget: default: return { nearest.x, window.getBottom() };
+        case BoxSide::rightOfTarget: return { area.getX(), nearest.y };
+        case BoxSide::leftOfTarget:  return { area.getRight(), nearest.y };
+        case BoxSide::belowTarget:   return { nearest.x, area.getY() };
+        case BoxSide::aboveTarget: default: return { nearest.x, area.getBottom() };
     }
 }
 
-// The outline of a box within its window. If the window is larger than the box, an arrow leads from the box to the edge of the window.
-juce::Path makeOutline (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> window, juce::Point<float> targetCentre)
+// The outline of a box. If the area around the box has room for an arrow, an arrow points from the box at the target.
+juce::Path makeOutline (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> area, juce::Point<float> targetCentre)
 {
     constexpr float halfLineWidth = 0.5f;
     const auto frame = box.reduced (halfLineWidth);
+    const bool hasRoomForArrow = area != box;
     juce::Path outline;
-    if (window == box)
-        outline.addRoundedRectangle (frame, corner);
+    if (hasRoomForArrow)
+        outline.addBubble (frame, area, findArrowTip (frame, side, area, targetCentre), corner, halfArrowWidth);
     else
-        outline.addBubble (frame, window, findArrowTip (frame, side, window, targetCentre), corner, halfArrowWidth);
+        outline.addRoundedRectangle (frame, corner);
     return outline;
 }
 }
@@ -157,11 +158,12 @@ void CFixDockCallOutBox::updatePosition()
 void CFixDockCallOutBox::moveTo (juce::Rectangle<int> box, CallOut::Placement placement, int shownArrowLength, juce::Rectangle<int> target)
 {
     const auto side = getSide (placement);
-    const auto window = addRoomForArrow (box, side, shownArrowLength);
-    const auto boxInWindow = box - window.getPosition(), targetInWindow = target - window.getPosition();
-    outline = makeOutline (boxInWindow.toFloat(), side, window.withZeroOrigin().toFloat(), targetInWindow.getCentre().toFloat());
-    setBounds (window);
-    content->setTopLeftPosition (boxInWindow.reduced (options.inset).getPosition());
+    const auto boxWithArrow = addRoomForArrow (box, side, shownArrowLength);
+    box -= boxWithArrow.getPosition();
+    target -= boxWithArrow.getPosition();
+    outline = makeOutline (box.toFloat(), side, boxWithArrow.withZeroOrigin().toFloat(), target.getCentre().toFloat());
+    setBounds (boxWithArrow);
+    content->setTopLeftPosition (box.reduced (options.inset).getPosition());
     repaint();
 }
 
@@ -225,7 +227,7 @@ void CFixDockCallOutBox::inputAttemptWhenModal()
         close();
 }
 
-// Closes the box when the mouse button is released: otherwise the same click would open the box again. A double click has just opened it.
+// Closes the box when the user releases the mouse button, unless this is a double click.
 void CFixDockCallOutBox::closeAfterClickOnButton()
 {
     const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;

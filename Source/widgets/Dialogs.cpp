@@ -32,10 +32,7 @@ static bool isNotice (const juce::Component& window)
 }
 
 // True if a new dialog would open behind another window, unless it is kept on top as well. Notices don't count: they couldn't be clicked then.
-static bool wouldDialogBeCovered()
-{
-    return isAnyDesktopWindow ([] (auto& window) { return isKeptOnTop (window) && ! isNotice (window); });
-}
+static bool wouldDialogBeCovered() { return isAnyDesktopWindow ([] (auto& window) { return isKeptOnTop (window) && ! isNotice (window); }); }
 
 CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* newContent, const DialogOptions& options)
     : juce::DocumentWindow (title, juce::Colour(), options.buttons, false),
@@ -156,12 +153,12 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Whether another window still gets its keys and clicks while the dialog is open.
+// Whether a window still gets its keys and clicks while the dialog is open. Those for a window that has just closed must not reach the dialog.
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
-    const auto* window = target != nullptr ? target->getTopLevelComponent() : nullptr;
-    if (window == nullptr)
+    if (target == nullptr)
         return false;
+    const auto* window = target->getTopLevelComponent();
     const bool hasJustClosed = ! window->isVisible();
     return hasJustClosed || canBeUsedBesideDialogs (*window);
 }

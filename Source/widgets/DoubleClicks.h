@@ -4,14 +4,15 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// True if a double click is only the third of three quick clicks.
+// True if a double click is in fact the third of three quick clicks.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
     static juce::Time lastDoubleClick;
-    const auto timeSinceDoubleClick = doubleClick.mouseDownTime - lastDoubleClick;
-    const bool isQuick = timeSinceDoubleClick.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
-    const bool isThird = isQuick && doubleClick.getNumberOfClicks() > 2;
-    lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;
+    const auto pause = doubleClick.mouseDownTime - lastDoubleClick;
+    const bool isQuick = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
+    const bool isThird = isQuick && doubleClick.getNumberOfClicks() >= 3;
+    const juce::Time never;
+    lastDoubleClick = isThird ? never : doubleClick.mouseDownTime;
     return isThird;
 }
 

@@ -87,15 +87,19 @@ static void raiseLevels (std::vector<juce::uint8>& levels, const juce::Image& pi
             *level = std::max (*level, pixels.getLinePointer (y)[x]);
 }
 
-// Finds out how much of each pixel a character covers.
+// Finds out how much of each pixel a character covers. A bold character consists of two copies that stand a little apart.
 GlyphShapes::Shape GlyphShapes::measure (int glyph) const
 {
-    const auto outline = getUnitHeightOutline (shownFont, glyph);
-    if (outline.isEmpty())
+    const auto outlineOfCopy = getUnitHeightOutline (shownFont, glyph);
+    if (outlineOfCopy.isEmpty())
         return {};
-    const auto area = getGlyphOutline (shownFont, glyph).getBoundsTransformed (toPixels).getSmallestIntegerContainer();
+    const auto outline = getGlyphOutline (shownFont, glyph);
+    const auto area = outline.getBoundsTransformed (toPixels).getSmallestIntegerContainer();
     std::vector<juce::uint8> levels (static_cast<size_t> (area.getWidth() * subpixelsPerPixel * area.getHeight()));
     for (const auto shift : getShiftsOfCopies (shownFont))
-        raiseLevels (levels, paintSubpixels (outline, juce::AffineTransform::translation (shift, 0).followedBy (toPixels), area));
+    {
+        const auto shiftToPixels = juce::AffineTransform::translation (shift, 0).followedBy (toPixels);
+        raiseLevels (levels, paintSubpixels (outlineOfCopy, shiftToPixels, area));
+    }
     return { area, std::move (levels) };
 }

@@ -15,18 +15,18 @@ static juce::var getPixels (const juce::Image& picture)
     const juce::ImagePixelData::Ptr pixels = picture.getPixelData();
     return pixels.get();
 }
-static juce::var readPixels (const juce::String& path) { return getPixels (readWebImage (juce::File (path))); }
+static juce::Image toImage (const juce::var& pixels) { return juce::Image (dynamic_cast<juce::ImagePixelData*> (pixels.getObject())); }
 
-// The copy of a picture in twice its size, for screens with a scale. It is read from its file when it is first needed.
+// The copy of a picture in twice its size, for screens with a scale. Its file is read when the copy is first needed.
 juce::Image getDoubleSizeCopy (const juce::Image& picture)
 {
-    auto* copy = picture.isValid() ? picture.getProperties()->getVarPointer (doubleSizeCopy) : nullptr;
-    if (copy == nullptr)
+    auto* pathOrPixels = picture.isValid() ? picture.getProperties()->getVarPointer (doubleSizeCopy) : nullptr;
+    if (pathOrPixels == nullptr)
         return {};
-    const bool isStillInFile = copy->isString();
-    if (isStillInFile)
-        *copy = readPixels (copy->toString());
-    return juce::Image (dynamic_cast<juce::ImagePixelData*> (copy->getObject()));
+    const bool isPath = pathOrPixels->isString();
+    if (isPath)
+        *pathOrPixels = getPixels (readWebImage (juce::File (pathOrPixels->toString())));
+    return toImage (*pathOrPixels);
 }
 
 // Cuts out a part of a picture. If the picture has a copy of twice the size for screens with a scale, so has the part.

@@ -41,14 +41,15 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
     g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-// How far a new menu moves to the right, or to the left if below 0, to keep away from the mouse.
-int getShiftFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
+// How many pixels a new menu moves to the right, so that it doesn't touch the mouse or the menu from which it opens. Below 0, it moves to the left.
+int getShiftOfNewMenu (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
+    constexpr int distanceFromMouse = 4, distanceFromOtherMenu = 1;
     const bool touchesMouse = menu.expanded (1, 0).contains (mouse);
+    const bool opensAtLeftOfOtherMenu = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
     if (touchesMouse)
-        return mouse.x < menu.getCentreX() ? 4 : -4;
-    const bool isLeftOfMouse = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
-    return isLeftOfMouse ? -1 : 0;
+        return mouse.x < menu.getCentreX() ? distanceFromMouse : -distanceFromMouse;
+    return opensAtLeftOfOtherMenu ? -distanceFromOtherMenu : 0;
 }
 
 struct ReturnKeyOfMenus final : juce::KeyListener
@@ -135,7 +136,7 @@ void LookAndFeelBase::getIdealPopupMenuItemSize (const juce::String& text, bool 
 // Prepares a menu that is about to open.
 void LookAndFeelBase::preparePopupMenuWindow (juce::Component& menuWindow)
 {
-    const int shift = getShiftFromMouse (menuWindow.getBounds(), juce::Desktop::getMousePosition());
+    const int shift = getShiftOfNewMenu (menuWindow.getBounds(), juce::Desktop::getMousePosition());
     menuWindow.setTopLeftPosition (menuWindow.getX() + shift, menuWindow.getY());
     static ReturnKeyOfMenus returnKey;
     menuWindow.addKeyListener (&returnKey);

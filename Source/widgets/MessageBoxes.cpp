@@ -13,15 +13,15 @@ public:
         setWantsKeyboardFocus (true);
     }
 
-    // Lets the Tab key lead into the dialog, unless the user may still be typing for another window.
+    // Lets the Tab key lead to the content of the dialog, unless the user is still typing for another window.
     bool keyPressed (const juce::KeyPress& key) override
     {
-        const bool mayStillBeTyping = inputGuard.isBlocking();
+        const bool isStillTyping = inputGuard.isBlocking();
         inputGuard.blockForASecond();
-        const bool leadsIntoDialog = key == juce::KeyPress::tabKey && hasKeyboardFocus (false);
-        if (! leadsIntoDialog)
+        const bool isContentInUse = ! hasKeyboardFocus (false);
+        if (isContentInUse || key != juce::KeyPress::tabKey)
             return CQZCommonDialog::keyPressed (key);
-        if (! mayStillBeTyping)
+        if (! isStillTyping)
             content.grabKeyboardFocus();
         return true;
     }
@@ -45,20 +45,20 @@ void endDialog (juce::Component& content, int result)
         dialog->exitModalState (result);
 }
 
-// Shows the content in a dialog and waits for the answer. If no window size is given, the window has the size that the content needs.
-int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize, juce::Component* over)
+// Shows the content in a dialog and waits for the answer. If no size is given, the dialog is as large as its content needs.
+int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> dialogSize, juce::Component* over)
 {
-    const juce::Point<int> frameSize (2, 32);            // borders and title bar
-    if (content.getLocalBounds().isEmpty())
-        content.setSize (windowSize.x - frameSize.x, windowSize.y - frameSize.y);
+    constexpr int borders = 2, bordersAndTitle = 32;
+    const bool isSizeGiven = dialogSize.x > 0;
+    if (isSizeGiven && content.getLocalBounds().isEmpty())
+        content.setSize (dialogSize.x - borders, dialogSize.y - bordersAndTitle);
     CQZCommonDialog dialog (title, &content);
-    const bool isSizeGiven = ! windowSize.isOrigin();
     if (! isSizeGiven)
-        windowSize = juce::Point (content.getWidth(), content.getHeight()) + frameSize;
+        dialogSize = { content.getWidth() + borders, content.getHeight() + bordersAndTitle };
     if (over != nullptr)
-        dialog.centreAroundComponent (over, windowSize.x, windowSize.y);
+        dialog.centreAroundComponent (over, dialogSize.x, dialogSize.y);
     else
-        dialog.centreWithSize (windowSize.x, windowSize.y);
+        dialog.centreWithSize (dialogSize.x, dialogSize.y);
     return dialog.runModal();
 }
 

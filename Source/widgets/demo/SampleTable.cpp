@@ -95,8 +95,7 @@ void SampleTable::storeRow (int row)
     const auto number = makeCell (juce::String (row + 1), textColour);
     const auto code = makeCell (security.code, nameColour), name = makeCell (security.name, nameColour);
     const auto changeInPercent = makeCell (withDecimals (change / security.previousClose * 100.0), priceColour);
-    const auto price = makeCell (withDecimals (security.price), priceColour);
-    const auto changeOfPrice = makeCell (withDecimals (change), priceColour);
+    const auto price = makeCell (withDecimals (security.price), priceColour), changeOfPrice = makeCell (withDecimals (change), priceColour);
     const auto volume = makeCell (juce::String (juce::roundToInt (security.volume)), amountColour);
     const auto turnover = makeCell (withDecimals (security.volume * security.price / 1e8) + "亿"_s, amountColour);
     const auto highestPrice = makeCell (withDecimals (security.previousClose * 1.05), priceColour);
