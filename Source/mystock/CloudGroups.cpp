@@ -3,7 +3,6 @@
 #include <dvex/zxg.h>
 
 #include "QZ_Common/CustomArchive.h"
-#include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
 #include "QZ_Common/Text.h"
 #include "shell/framework/PageCommands.h"
@@ -64,7 +63,7 @@ bool CloudGroups::differsFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
     const bool hasSameName = group.onServer.name == group.localName;
-    return localGroup == nullptr || group.wasChangedWhileSent || ! hasSameName || group.onServer.codes != localGroup->codes;
+    return localGroup == nullptr || group.mustBeSentAgain || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
 // Restores the user's groups with the changes that weren't sent before the program ended. If there are none, the server has all groups as they are.
@@ -93,7 +92,7 @@ void CloudGroups::markAllAsSent()
         addSyncedGroup (name.text, { name.text, codes });
 }
 
-// Stores the user's groups in his archive while the server lacks some of his changes. Later, they are removed from there.
+// Stores the user's groups in his archive until the server has all his changes.
 void CloudGroups::storeUnsentChanges()
 {
     auto* archive = UserSettings::getInstance();
@@ -132,38 +131,42 @@ juce::var CloudGroups::writeCopy (const ServerCopy& copy)
 // Subscribes to the server's changes of the watch lists, and asks for all of them.
 void CloudGroups::subscribeAndReadList()
 {
-    hasServerList = false;
+    endConnection();
     mustReadListAgain = false;
-    retryOfRefused.cancel();
-    ignoreEarlierAnswers();
     cloudWatchLists::subscribe (userId, passAnswerTo (&CloudGroups::reportArrived));
     cloudWatchLists::get (userId, passAnswerTo (&CloudGroups::listArrived));
 }
 
-// Gives up the connection to the server's watch lists, and opens a new one after a pause.
+// Ends the connection to the server's watch lists, and opens a new one after a pause.
 void CloudGroups::reconnectLater()
+{
+    endConnection();
+    cloudWatchLists::unsubscribe (userId);
+    connectAgain.schedule();
+}
+
+// Forgets what belongs to the present connection. Answers that still arrive from it are ignored.
+void CloudGroups::endConnection()
 {
     if (isWaitingForAnswer())
         wasAnswerLost = true;
     idBeingSent = noGroup;
     hasServerList = false;
     retryOfRefused.cancel();
-    ignoreEarlierAnswers();
-    cloudWatchLists::unsubscribe (userId);
-    connectAgain.schedule();
+    ++connectionNumber;
 }
 
 // Makes a callback that passes the server's answer to a function of this class. Answers from an earlier connection are ignored.
 JsonCallback CloudGroups::passAnswerTo (AnswerFunction takeAnswer)
 {
-    return toMessageThread (*this, [takeAnswer, connection = connectionNumber] (CloudGroups& self, const std::string& json, const auto&, auto status)
+    const int connection = connectionNumber;
+    return toMessageThread (*this, [=] (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         if (connection != self.connectionNumber)
             return;
-        if (status == dvex::getter_indicator::data)
-            std::invoke (takeAnswer, self, json);
-        else
-            self.reconnectLater();
+        if (status != dvex::getter_indicator::data)
+            return self.reconnectLater();
+        (self.*takeAnswer) (json);
     });
 }
 
@@ -201,23 +204,24 @@ void CloudGroups::checkUnansweredChanges (const juce::NamedValueSet& serverGroup
 {
     for (auto& group : syncedGroups)
     {
-        group.onServer = findCopyAfterLatestChange (group, serverGroups);
+        group.onServer = findStateOnServer (group, serverGroups);
         group.stopWaitingForAnswer();
     }
     forgetGroupsDeletedEverywhere();
 }
 
-// Finds out what the server had of a group after the latest change from here, which it may or may not have carried out.
-CloudGroups::ServerCopy CloudGroups::findCopyAfterLatestChange (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
+// Finds out what the server has of a group after a change that it may or may not have carried out.
+CloudGroups::ServerCopy CloudGroups::findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
 {
     const auto &before = group.onServer, &expected = group.expectedOnServer;
     const bool stillHasOldName = hasGroup (serverGroups, before.name) && before.name != expected.name;
     if (stillHasOldName)
         return before;
-    if (! hasGroup (serverGroups, expected.name))
+    const bool wasDeleted = ! hasGroup (serverGroups, expected.name);
+    if (wasDeleted)
         return {};
-    const bool wasCarriedOut = splitCodes (serverGroups[expected.name].toString()) == expected.codes;
-    return wasCarriedOut ? expected : ServerCopy { expected.name, before.codes };
+    const bool hasNewCodes = splitCodes (serverGroups[expected.name].toString()) == expected.codes;
+    return { expected.name, hasNewCodes ? expected.codes : before.codes };
 }
 
 // Takes over a change of a watch list that the server reports.
@@ -225,13 +229,11 @@ void CloudGroups::reportArrived (const std::string& json)
 {
     const auto report = parsePush (json);
     const auto groupName = getNameOfChangedGroup (report.path);
-    const bool wasDeleted = report.kind == NodePush::deleted;
-    const bool willComeWithList = ! hasServerList && ! wasDeleted;
-    if (groupName.isEmpty() || willComeWithList)
+    if (groupName.isEmpty() || willComeWithList (report))
         return;
     if (mayReportBeOutdated (groupName))
         readListSoon();
-    if (wasDeleted)
+    if (report.kind == NodePush::deleted)
         deleteHere (groupName);
     else
         mergeServerGroup (groupName, splitCodes (report.content));
@@ -239,23 +241,22 @@ void CloudGroups::reportArrived (const std::string& json)
     sendChangesToServer();
 }
 
-// Whether the server may have a newer state of a group than it has just reported.
+// Whether the server's report of a group may be older than the latest change from here.
 bool CloudGroups::mayReportBeOutdated (const juce::String& groupName)
 {
     const auto* group = findOnServer (groupName);
     const bool willBeSentAgain = group != nullptr && isBeingSent (*group);
-    return ! willBeSentAgain && hasJustSentChange();
+    return hasJustSentChange() && ! willBeSentAgain;
 }
 
 // Takes over a group from the server, and keeps what the user has changed in it.
 const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes)
 {
-    auto* knownGroup = findOnServer (serverName);
-    auto& group = knownGroup != nullptr ? *knownGroup : connectToServerGroup (serverName);
+    auto& group = findGroupFor (serverName);
     if (! group.isDeletedHere())
         mergeCodes (group, serverCodes);
     group.onServer = { serverName, serverCodes };
-    group.wasChangedWhileSent = isBeingSent (group);
+    group.mustBeSentAgain = isBeingSent (group);
     return group;
 }
 
@@ -269,10 +270,12 @@ void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray&
         localGroups.push_back ({ name, serverCodes });
 }
 
-// Connects the user's group of this name with a group that another device has made. If the server has his group under a former name, that is deleted.
-CloudGroups::SyncedGroup& CloudGroups::connectToServerGroup (const juce::String& name)
+// Finds the user's group that belongs to a group on the server. If that one is new, it replaces the one to which his group belonged before.
+CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverName)
 {
-    auto& group = findOrAddGroup (name);
+    if (auto* knownGroup = findOnServer (serverName))
+        return *knownGroup;
+    auto& group = findOrAddGroup (serverName);
     if (group.onServer.exists())
         deleteOnServerLater (group.onServer);
     group.onServer = {};
@@ -292,6 +295,7 @@ void CloudGroups::deleteHere (const juce::String& serverName)
         deleteLocalGroup (*group);
 }
 
+// Deletes a group in this program, and forgets it unless the server still has it.
 void CloudGroups::deleteLocalGroup (SyncedGroup& group)
 {
     std::erase_if (localGroups, [&] (const MyStockGroup& localGroup) { return localGroup.name.text == group.localName; });
@@ -310,7 +314,7 @@ void CloudGroups::userRenamedGroup (const GroupName& oldName, const GroupName& n
 {
     auto& group = findOrAddGroup (oldName.text);
     group.localName = newName.text;
-    group.waitsAfterRefusal = false;
+    group.wasRefused = false;
 }
 
 // Takes over the user's groups after he has changed them, and sends the changes to the server.
@@ -318,7 +322,7 @@ void CloudGroups::userChangedGroups (const Groups& changedGroups)
 {
     for (const auto& group : changedGroups)
         if (isNewOrChanged (group))
-            findOrAddGroup (group.name.text).waitsAfterRefusal = false;
+            findOrAddGroup (group.name.text).wasRefused = false;
     localGroups = changedGroups;
     markDeletedGroups();
     sendChangesToServer();
@@ -345,8 +349,7 @@ bool CloudGroups::isNewOrChanged (const MyStockGroup& group) const
 // Sends the next change of the user's groups to the server. Deletions and new names come first, as they make names free for other groups.
 void CloudGroups::sendNextChange()
 {
-    const bool isWaitingForServer = ! hasServerList || isWaitingForAnswer();
-    if (isWaitingForServer)
+    if (! hasServerList || isWaitingForAnswer())
         return;
     if (mustReadListAgain)
         return subscribeAndReadList();
@@ -373,7 +376,7 @@ void CloudGroups::finishSending()
 // Changes that the server refused are sent again after a pause, which grows from one time to the next.
 void CloudGroups::planRetryOfRefused()
 {
-    const bool wasAnyRefused = std::ranges::any_of (syncedGroups, &SyncedGroup::waitsAfterRefusal);
+    const bool wasAnyRefused = std::ranges::any_of (syncedGroups, &SyncedGroup::wasRefused);
     if (! wasAnyRefused)
     {
         retryOfRefused.cancel();
@@ -390,15 +393,16 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
     return group != nullptr ? group : findGroupInTheWay();
 }
 
-// Finds a group whose name on the server is needed for another group.
+// Finds a group that still has a name on the server which the user has given to another group.
 CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
-    for (const auto& renamedGroup : syncedGroups | std::views::reverse)
+    const auto newestFirst = syncedGroups | std::views::reverse;
+    for (const auto& renamedGroup : newestFirst)
     {
         if (! renamedGroup.mustBeRenamed())
             continue;
         auto* groupInTheWay = findOnServer (renamedGroup.localName);
-        if (groupInTheWay != nullptr && ! groupInTheWay->waitsAfterRefusal)
+        if (groupInTheWay != nullptr && ! groupInTheWay->wasRefused)
             return groupInTheWay;
     }
     return nullptr;
@@ -420,14 +424,15 @@ const MyStockGroup* CloudGroups::findGroupWithNewCodes()
     return nullptr;
 }
 
-// Whether the server lacks these codes of a group, and can take them now.
+// Whether these codes of a group must be sent to the server now. A new group has to wait until its name is free there.
 bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes)
 {
-    if (group.waitsAfterRefusal)
+    if (group.wasRefused)
         return false;
-    if (! group.onServer.exists())
+    const bool isNew = ! group.onServer.exists();
+    if (isNew)
         return isFreeOnServer (group.localName);
-    return group.wasChangedWhileSent || group.onServer.codes != codes;
+    return group.mustBeSentAgain || group.onServer.codes != codes;
 }
 
 void CloudGroups::deleteOnServer (SyncedGroup& group)
@@ -469,21 +474,21 @@ void CloudGroups::rememberRequest (SyncedGroup& group, const ServerCopy& expecte
 {
     idBeingSent = group.id;
     group.expectedOnServer = expectedOnServer;
-    group.wasChangedWhileSent = false;
+    group.mustBeSentAgain = false;
 }
 
 // Notes whether the server has accepted the latest change, and sends the next one.
 void CloudGroups::requestAnswered (const std::string& json)
 {
     latestAnswerTime = juce::Time::getMillisecondCounter();
-    const bool wasAccepted = readInt (parseJson (json), "code") == 200;
     auto& group = getGroupBeingSent();
-    if (wasAccepted)
-        changeAccepted (group);
-    else
-        getLogger().warn ("The server refused a change of the watch lists: {}", json);
-    group.endRequest (wasAccepted);
     idBeingSent = noGroup;
+    group.wasRefused = readInt (parseJson (json), "code") != 200;
+    if (group.wasRefused)
+        getLogger().warn ("The server refused a change of the watch lists: {}", json);
+    else
+        changeAccepted (group);
+    group.expectedOnServer = {};
     forgetGroupsDeletedEverywhere();
     sendChangesToServer();
 }
@@ -491,9 +496,9 @@ void CloudGroups::requestAnswered (const std::string& json)
 // Remembers what the server has of a group after a change. If another device has changed a deleted group meanwhile, the list is read again.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
+    const bool wasDeleted = ! group.expectedOnServer.exists();
     group.onServer.name = group.expectedOnServer.name;
-    const bool wasDeleted = ! group.onServer.exists();
-    if (! group.wasChangedWhileSent)
+    if (! group.mustBeSentAgain)
         group.onServer.codes = group.expectedOnServer.codes;
     else if (wasDeleted)
         mustReadListAgain = true;

@@ -6,6 +6,7 @@
 
 #include <dvex/status.h>
 
+#include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Renewal.h"
 #include "mystock/MyStockGroup.h"
@@ -38,15 +39,14 @@ private:
         juce::String localName {};                       // in this program; empty: deleted here, but not on the server yet
         ServerCopy onServer {};
         ServerCopy expectedOnServer {};                  // what the server will have once it has carried out the request that is on its way
-        bool waitsAfterRefusal = false;                  // not sent again before the next change or the next reading of the list
-        bool wasChangedWhileSent = false;                // by another device: whose change the server got last is unknown
+        bool wasRefused = false;                         // by the server: not sent again before the next change or the next reading of the list
+        bool mustBeSentAgain = false;                    // as another device changed it, too: whose change the server got last is unknown
 
         bool isDeletedHere() const { return localName.isEmpty(); }
-        bool mustBeDeleted() const { return ! waitsAfterRefusal && isDeletedHere(); }
-        bool mustBeRenamed() const { return ! waitsAfterRefusal && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
-        void markDeletedHere()     { localName.clear(); waitsAfterRefusal = false; }
-        void endRequest (bool wasAccepted) { expectedOnServer = {}; waitsAfterRefusal = ! wasAccepted; }
-        void stopWaitingForAnswer() { expectedOnServer = {}; waitsAfterRefusal = false; wasChangedWhileSent = false; }
+        bool mustBeDeleted() const { return ! wasRefused && isDeletedHere(); }
+        bool mustBeRenamed() const { return ! wasRefused && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
+        void markDeletedHere()     { localName.clear(); wasRefused = false; }
+        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; mustBeSentAgain = false; }
     };
 
     void restoreUnsentChanges();
@@ -64,19 +64,20 @@ private:
 
     void subscribeAndReadList();
     void reconnectLater();
-    void ignoreEarlierAnswers() { ++connectionNumber; }
+    void endConnection();
     void listArrived (const std::string& json);
     void mergeServerGroups (const juce::NamedValueSet& serverGroups);
     void checkUnansweredChanges (const juce::NamedValueSet& serverGroups);
-    static ServerCopy findCopyAfterLatestChange (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
+    static ServerCopy findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
     void reportArrived (const std::string& json);
+    bool willComeWithList (const NodePush& report) const { return ! hasServerList && report.kind != NodePush::deleted; }
     void timerCallback() override { stopTimer(); readListAgain(); }
     void readListSoon() { startTimer (2000); }           // milliseconds, which begin anew with each message
     bool mayReportBeOutdated (const juce::String& groupName);
     bool hasJustSentChange() const { return juce::Time::getMillisecondCounter() - latestAnswerTime < 10'000; }       // milliseconds
     const SyncedGroup& mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes);
     void mergeCodes (const SyncedGroup& group, const juce::StringArray& serverCodes);
-    SyncedGroup& connectToServerGroup (const juce::String& name);
+    SyncedGroup& findGroupFor (const juce::String& serverName);
     void deleteHere (const juce::String& serverName);
     void deleteLocalGroup (SyncedGroup& group);
     void emptyDefaultGroup();

@@ -10,13 +10,10 @@
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
-namespace
-{
-constexpr int addGroupWidth = 30, addStockWidth = 110, rightMargin = 5;
-const juce::String groupIdPrefix = "group:";             // before the name, in the ids of group tabs
+static constexpr int addGroupWidth = 30, addStockWidth = 110, rightMargin = 5;
+static const juce::String groupIdPrefix = "group:";      // before the name, in the ids of group tabs
 
-TabItem makeGroupTab (const GroupName& group) { return { .id = groupIdPrefix + group.text, .text = group.text }; }
-}
+static TabItem makeGroupTab (const GroupName& group) { return { .id = groupIdPrefix + group.text, .text = group.text }; }
 
 class CMyStockTabBarComponent::AddGroupButton : public juce::Button
 {
@@ -174,16 +171,13 @@ void CMyStockTabBarComponent::groupChanged (WatchListChange change, const GroupN
 // Removes the tab of a group that was deleted. If this tab was on, the default group's tab is turned on.
 void CMyStockTabBarComponent::removeGroupTab (int index)
 {
-    const bool isNameBeingTyped = namedGroup.text.equalsIgnoreCase (getTab (index).text);
-    if (isNameBeingTyped)
-    {
-        namedGroup = GroupName();
-        hideNameEditor();
-    }
+    if (isBeingNamed (index))
+        endNaming();
     const bool wasOn = index == getCurrentIndex();
     removeTab (index);
+    const GroupName defaultGroup (getMyStockGroupName());
     if (wasOn)
-        markGroup (GroupName (getMyStockGroupName()));
+        markGroup (defaultGroup);
 }
 
 // The button "+": makes a group with a proposed name, over which the user can type another name.
@@ -261,8 +255,7 @@ void CMyStockTabBarComponent::finishNaming()
         return;
     const auto group = namedGroup;
     const GroupName newName (nameEditor.getText());
-    namedGroup = GroupName();
-    hideNameEditor();
+    endNaming();
     if (newName.text.isNotEmpty() && ! isNameTaken (newName.text))
         CMyStockMgr::getInstance()->renameGroup (group, newName);
 }

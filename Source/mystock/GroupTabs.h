@@ -49,6 +49,8 @@ private:
     void finishNaming();
     void placeNameEditor();
     void hideNameEditor() { nameEditor.setVisible (false); nameTip.setVisible (false); }
+    void endNaming() { namedGroup = GroupName(); hideNameEditor(); }
+    bool isBeingNamed (int index) const { return namedGroup.text.equalsIgnoreCase (getTab (index).text); }
     void textEditorReturnKeyPressed (juce::TextEditor&) override { finishNaming(); }
     void textEditorEscapeKeyPressed (juce::TextEditor&) override;
     void textEditorFocusLost (juce::TextEditor&) override;

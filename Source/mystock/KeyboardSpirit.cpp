@@ -289,15 +289,16 @@ CFundKeyboardspirit::CFundKeyboardspirit (const SpiritOptions& fundOptions) : ke
     setTitleShown (false);
 }
 
-// Lists what matches the typed text. Return in the closed list also tells the page that the user has confirmed his text.
+// Lists what matches the typed text. If the list was closed, Return also confirms the text.
 bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
-    const bool isConfirmed = ! isVisible() && key.getKeyCode() == juce::KeyPress::returnKey;
+    const bool wasListOpen = isVisible();
     keyboardspirit::handleKey (key, text);
+    const bool isConfirmed = ! wasListOpen && key.getKeyCode() == juce::KeyPress::returnKey;
     if (! isConfirmed || listener == nullptr)
         return true;
     if (text.isEmpty())
-        listener->onNothingChosen (text);
+        listener->onNothingChosen ({});
     else
         listener->onTextCommitted (text);
     return true;

@@ -10,10 +10,7 @@
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
 
-namespace
-{
-constexpr int headerHeight = 26, rowNumberColumn = 1;
-}
+static constexpr int headerHeight = 26, rowNumberColumn = 1;
 
 MyStockComponent::MyStockComponent (const PanelContext& context)
     : CQuotationViewWithResult (context), codeToSelect (context.params.code), isGroupNamedByCommand (context.waitsForCommand)
@@ -62,8 +59,7 @@ void MyStockComponent::showGroup (const GroupName& group)
     const auto name = manager->hasGroup (group) ? group : GroupName (getMyStockGroupName());
     if (auto* tabs = findGroupTabs())
         tabs->markGroup (name);
-    const bool isAlreadyShown = name.text.equalsIgnoreCase (shownGroup.text);
-    if (isAlreadyShown)
+    if (name.text.equalsIgnoreCase (shownGroup.text))
         return refreshCodes();
     shownGroup = name;
     const auto codes = manager->getGroupStocks (shownGroup);
@@ -166,11 +162,12 @@ const ComponentParams& MyStockComponent::getComponentParams()
     return params;
 }
 
-// Shows a share of this list in the linked panels of the page, such as a chart. Without a code, they become empty.
+// Shows a share of this list in the other panels of the page, such as a chart. Without a code, they become empty.
 void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
+    const juce::String noSector;
     if (rowSelectedHook)
-        rowSelectedHook (code, {});                      // a watch list belongs to no sector, which would stand here
+        rowSelectedHook (code, noSector);
     else
         postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text,
                                 .typeLinkage = ComponentParams::watchListGroup });

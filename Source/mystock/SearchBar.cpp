@@ -4,11 +4,8 @@
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
-namespace
-{
-constexpr int fieldWidth = 212, fieldHeight = 24, largestMargin = 15, listHeight = 207;
-constexpr juce::uint32 highlightBlue = 0xff169dff;
-}
+static constexpr int fieldWidth = 212, fieldHeight = 24, largestMargin = 15, listHeight = 207;
+static constexpr juce::uint32 highlightBlue = 0xff169dff;
 
 CSearchBar::CSearchBar (bool hasResetButton)
     : matchList ({ .historyKind = searchBarHistory, .categoryMask = searchedShares | searchedSectors, .clickableHistory = true, .rowLimit = 10 }),

@@ -98,7 +98,7 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
     return endsTyping ? finishTyping (key) : listener->editorKeyPressed (key, juce::String (reportedText));
 }
 
-// Empties the field after Return or Escape, and tells the listener the key and the typed text. Returns false if the key is for the dialog.
+// Empties the field after Return or Escape, and tells the listener the key and the typed text. Returns false if nobody needed the key.
 bool MyEditor::finishTyping (const juce::KeyPress& key)
 {
     const SafePointer<MyEditor> self (this);
@@ -107,11 +107,11 @@ bool MyEditor::finishTyping (const juce::KeyPress& key)
     const bool wasUsed = listener->editorKeyPressed (key, typedText);
     if (self == nullptr)
         return true;
-    const bool isInDialog = keepsFocusWhenEmpty;
-    const bool isSearchOver = isEmpty() && ! isListOpen();
-    if (isSearchOver)
+    if (keepsFocusWhenEmpty)
+        return wasUsed || typedText.isNotEmpty();
+    if (isEmpty() && ! isListOpen())
         endSearch();
-    return ! isInDialog || wasUsed || typedText.isNotEmpty();
+    return true;
 }
 
 // Returns the keyboard to where the user was before the search. In dialogs, the field keeps it.
@@ -180,14 +180,11 @@ void MyEditor::lookAndFeelChanged()
     icon.setImage (loadImageFile ("keyspirit_search"));
 }
 
-namespace
-{
 // The status bar's search field takes what is typed anywhere in the window. It must not do so while the user types into a page's search field.
-void letStatusBarTakeKeys (bool take)
+static void letStatusBarTakeKeys (bool take)
 {
     if (MyEditor::statusSearchEditor != nullptr)
         MyEditor::statusSearchEditor->grabFocusOnKey = take;
-}
 }
 
 CFundEditor::~CFundEditor() { letStatusBarTakeKeys (true); }

@@ -97,22 +97,33 @@ Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
     return word;
 }
 
-// Whether a word is the end of an unknown company's name, such as 银行 (banks), which is also the name of an industry.
-bool isEndOfUnknownName (const std::wstring& text, const Word& word, const Word& previousWord)
+// Reads a text word by word, and finds the securities that it names.
+class SecurityReader
 {
-    const bool isIndustry = word.security != nullptr && word.security->isIndex();
-    return isIndustry && previousWord.security == nullptr && isBetween (isChinese, text, word.start);
-}
+public:
+    explicit SecurityReader (const juce::String& wholeText) : text (wholeText.toWideCharPointer()) {}
+    bool isAtEnd() const { return word.end >= text.size(); }
 
-// Reads the next word of a text, and the security that it names. A part of a longer number or name doesn't name a security.
-Word readNextWord (const std::wstring& text, const Word& previousWord, Lookup& lookup)
-{
-    auto word = readWord (text, previousWord.end, lookup);
-    const bool isPartOfNumber = isBetween (isDigit, text, word.end);
-    if (isPartOfNumber || isEndOfUnknownName (text, word, previousWord))
-        word.security = nullptr;
-    return word;
-}
+    // Reads the next word, and returns the security that it names. Null: it names none.
+    const v1::ObjInfo* readNext()
+    {
+        const bool followsUnknownWord = word.security == nullptr;
+        word = readWord (text, word.end, lookup);
+        if (isPartOfNumber() || (followsUnknownWord && isEndOfName()))
+            word.security = nullptr;
+        return word.security;
+    }
+
+private:
+    bool isPartOfNumber() const { return isBetween (isDigit, text, word.end); }
+
+    // Many companies' names end with that of their industry, such as 银行 (banks).
+    bool isEndOfName() const { return word.security != nullptr && word.security->isIndex() && isBetween (isChinese, text, word.start); }
+
+    const std::wstring text;
+    Lookup lookup;
+    Word word;
+};
 
 juce::String getType (const juce::File& file) { return file.getFileExtension().toLowerCase(); }
 
@@ -173,16 +184,11 @@ Result readText (const juce::File& file, juce::String& text, const IsCancelled& 
 // Finds the securities that a text names by code or name: each once, sorted by code.
 std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancelled& isCancelled)
 {
-    const std::wstring characters (text.toWideCharPointer());
-    Lookup lookup;
+    SecurityReader reader (text);
     std::map<std::string, v1::ObjInfo> foundByCode;
-    Word word;
-    while (word.end < characters.size() && ! (isCancelled && isCancelled()))
-    {
-        word = readNextWord (characters, word, lookup);
-        if (word.security != nullptr)
-            foundByCode.try_emplace (word.security->code, *word.security);
-    }
+    while (! reader.isAtEnd() && ! (isCancelled && isCancelled()))
+        if (const auto* security = reader.readNext())
+            foundByCode.try_emplace (security->code, *security);
     const auto found = std::views::values (foundByCode);
     return { found.begin(), found.end() };
 }

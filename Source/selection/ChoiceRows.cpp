@@ -6,13 +6,10 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 
-namespace
-{
-constexpr int titleX = 20, titleWidth = 74, titleGap = 13, lineHeight = 18, lineGap = 15;
-constexpr int firstX = titleX + titleWidth + titleGap;   // of the choices
-constexpr int choiceRadioGroup = 999, stRadioGroup = 100110;
-constexpr bool isOffAtFirst = false, isOnAtFirst = true;
-}
+static constexpr int titleX = 20, titleWidth = 74, titleGap = 13, lineHeight = 18, lineGap = 15;
+static constexpr int firstX = titleX + titleWidth + titleGap; // of the choices
+static constexpr int choiceRadioGroup = 999, stRadioGroup = 100110;
+static constexpr bool isOffAtFirst = false, isOnAtFirst = true;
 
 // A row of choices with a title at the left.
 CResizableArea::CResizableArea (const juce::String& itsTitle, int itsColumnWidth) : title ({}, itsTitle), columnWidth (itsColumnWidth)
@@ -46,14 +43,15 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size that the row needs for its choices, if it may be `width` wide. A row with several lines is one column wider than its first line.
+// The size that the row needs for its choices, if it may be `width` wide. Later lines may hold one choice more than the first.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
     if (choices.empty() || width < columnWidth)
         return {};
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
-    const int numColumns = numLines == 1 ? choicesInLines.front() : choicesInLines.front() + 1;
+    const int mostInFirst = choicesInLines.front(), mostInLater = mostInFirst + 1;
+    const int numColumns = numLines == 1 ? mostInFirst : mostInLater;
     const int neededWidth = firstX + numColumns * columnWidth;
     return { juce::jmin (neededWidth, width), numLines * lineHeight + (numLines - 1) * lineGap };
 }

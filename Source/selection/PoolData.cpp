@@ -172,7 +172,7 @@ void PoolData::takeList (const juce::var& answer)
         return listQuestion.askAgainLater();
     replaceEntries (data.isArray() ? readElements (data) : readElements (data, "list"));
     hasList = true;
-    shownUpdateTime = latestUpdate;
+    timeOfList = latestUpdate;
     changed.call();
 }
 
@@ -226,16 +226,16 @@ void PoolData::takeNotice (const NodePush& notice)
 // Can the list have changed at this time? Times of northbound funds are rounded to minutes, so the same time may be a new update.
 bool PoolData::isNewUpdate (int64_t updateTime) const { return pool == Pool::northbound || updateTime > latestUpdate; }
 
-// Remembers when the server has updated the pool. While the user sees an older list, he also sees the time of that list.
+// Remembers when the server has updated the pool. If the time of the list on show isn't known yet, it is this one.
 void PoolData::setLatestUpdate (int64_t updateTime)
 {
     if (updateTime <= 0 || updateTime == latestUpdate)
         return;
     latestUpdate = updateTime;
-    const bool isOlderListShown = hasList && shownUpdateTime > 0;
-    if (isOlderListShown)
+    const bool isTimeOfListKnown = hasList && timeOfList > 0;
+    if (isTimeOfListKnown)
         return;
-    shownUpdateTime = updateTime;
+    timeOfList = updateTime;
     updateTimeChanged.call();
 }
 
@@ -249,7 +249,7 @@ juce::var PoolData::getItem (const std::string& code) const
 // When the server picked the shares of this list. Empty: the server hasn't told this yet.
 juce::String PoolData::getUpdateTime() const
 {
-    if (shownUpdateTime == 0)
+    if (timeOfList == 0)
         return {};
-    return juce::Time (shownUpdateTime).formatted (juce::String (findRecord (pool).timeFormat));
+    return juce::Time (timeOfList).formatted (juce::String (findRecord (pool).timeFormat));
 }

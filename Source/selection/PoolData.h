@@ -67,7 +67,7 @@ private:
     std::unordered_map<std::string, juce::var> newestEntries;                    // by code
     bool hasList = false;                                                        // since the first answer
     int64_t latestUpdate = 0;                                                    // milliseconds; when the server updated the pool
-    int64_t shownUpdateTime = 0;                                                 // of the list that is here, which may be older
+    int64_t timeOfList = 0;                                                      // when the server made the list that is here
 
     LibraryQuestion listQuestion, updateTimeQuestion;
     CallbackHandle notices, reconnections;

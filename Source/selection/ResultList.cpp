@@ -261,13 +261,13 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
         selectionEnded (command);
 }
 
-// The user has started a selection. Or he has come back to the page, which repeats his last selection.
+// Prepares the list for a new selection, or for the last one, which is repeated when the user comes back to the page.
 void CSelectStockResult::selectionStarted (bool isPageReopened)
 {
     if (! isPageReopened)
         takeKeyboard();                                  // the next keys are for the shares found
     refreshList();
-    isFormerListAwaited = isPageReopened && getStateToRestore()["List"].isObject();
+    mustRestoreList = isPageReopened && getStateToRestore()["List"].isObject();
 }
 
 // Shows the shares that the user's conditions have found. If he has come back to the page, he sees the list as he left it.
@@ -276,7 +276,7 @@ void CSelectStockResult::selectionEnded (const ComponentCommand& command)
     if (command.get ("failed"))
         return showFailure();
     foundCodes = toStdStrings (command.getTexts ("codes"));
-    if (isFormerListAwaited)
+    if (mustRestoreList)
         return restoreList();
     const bool isSortedByFunds = command.get ("FoundsTop");
     keepServerOrder (isSortedByFunds);
@@ -290,9 +290,11 @@ void CSelectStockResult::restoreList()
     const auto removedCodes = readTexts (formerState["Removed"]);
     auto codes = foundCodes;
     std::erase_if (codes, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
-    isFormerListAwaited = foundCodes.empty();
-    if (! isFormerListAwaited)
+    if (! foundCodes.empty())
+    {
+        mustRestoreList = false;
         view->restoreListState (formerState["List"]);
+    }
     showStocks (codes);
 }
 
@@ -300,7 +302,7 @@ void CSelectStockResult::restoreList()
 juce::var CSelectStockResult::getPageState() const
 {
     const auto formerState = getStateToRestore();
-    if (isFormerListAwaited)
+    if (mustRestoreList)
         return makeObject ({ { "List", formerState["List"] }, { "Removed", formerState["Removed"] } });
     if (kind != ListKind::conditions || ! showsShares())
         return {};

@@ -68,7 +68,7 @@ private:
     CQuotationViewWithResult* view = nullptr;
 
     bool isNextListShownFromTop = true;                  // false: it is the same result, updated by the server
-    bool isFormerListAwaited = false;                    // the user has come back to the page, and his selection runs once more
+    bool mustRestoreList = false;                        // the user has come back to the page, and his selection runs once more
     std::vector<std::string> foundCodes;                 // by the user's conditions; the list lacks those that he removed
     bool hasResultToWrite = false;                       // for 查看上次结果, once the next selection starts
 };

@@ -47,7 +47,7 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
     const auto pageState = getStateToRestore();
     restoreSubPageStates (pageState);
     createSidebar();
-    openSubPage (readInt (pageState, "curPageType", -1), sidebarSettings.clone());
+    openSubPage (readInt (pageState, "curPageType", -1), sidebarSettings);
     resized();
 }
 
@@ -67,10 +67,11 @@ void TeacherSelector::createSidebar()
 // Fills the sidebar, which opens the sub-page with this number. If the number is negative, it opens the first sub-page.
 void TeacherSelector::openSubPage (int number, const juce::var& sidebarSettings)
 {
+    const auto settings = sidebarSettings.clone();
     opensFirstSubPage = number < 0;
     if (! opensFirstSubPage)
-        sidebarSettings.getDynamicObject()->setProperty ("current", number);
-    sidebar->applyLayoutParams (sidebarSettings);
+        settings.getDynamicObject()->setProperty ("current", number);
+    sidebar->applyLayoutParams (settings);
     const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
     if (! isSubPageOpen)
         sidebar->refreshSelection();
@@ -115,9 +116,10 @@ void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& st
     const juce::String isOpenedByUser = opensFirstSubPage ? "0" : "1";
     const auto changeAddress = [advertAddress, isOpenedByUser] (juce::String& address)
     {
-        address = address.replace ("#switch#", isOpenedByUser);
         if (advertAddress.isNotEmpty())
             address = advertAddress;
+        else
+            address = address.replace ("#switch#", isOpenedByUser);
     };
     page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
                      .openingOptions = state, .urlFilter = changeAddress });
@@ -127,8 +129,7 @@ void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& st
 void TeacherSelector::handleMessage (const juce::Message& message)
 {
     BaseComponent::handleMessage (message);
-    const bool wasCommand = commandValid;
-    if (! wasCommand)
+    if (! commandValid)
         return;
     if (sidebar != nullptr)
         sidebar->handleMessage (message);

@@ -89,7 +89,7 @@ void CBasicSelectStock::onLoginChanged()
         executeSelection();
 }
 
-// The user has come back to the page: restorePageState has sent a command to repeat his last selection.
+// Repeats the user's last selection when he has come back to the page.
 void CBasicSelectStock::commandArrived (const ComponentCommand& command)
 {
     constexpr bool isPageReopened = true;

@@ -10,11 +10,8 @@
 
 namespace block_chooser
 {
-namespace
-{
-constexpr int maxMatches = 50, listHeight = 170, rowHeight = 24;
-const juce::Colour frameColour (0xffe1e1e1), textColour (0xff333333);
-}
+static constexpr int maxMatches = 50, listHeight = 170, rowHeight = 24;
+static const juce::Colour frameColour (0xffe1e1e1), textColour (0xff333333);
 
 SrchEditor::SrchEditor()
 {
@@ -139,9 +136,9 @@ void CBlockLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
     if (editor.getText() != searchedText)
         search();
-    const bool isListOpen = list.isVisible();
-    editor.setEscapeAndReturnKeysConsumed (isListOpen);
-    if (isListOpen)
+    const bool isKeyForList = list.isVisible();
+    editor.setEscapeAndReturnKeysConsumed (isKeyForList);
+    if (isKeyForList)
         moveInList (key);
     else if (matches.empty() && key.isKeyCode (juce::KeyPress::returnKey))
         editor.selectAll();

@@ -156,8 +156,7 @@ void CConditionStock::choose (const CTreeListItem& item)
     const auto* entry = findEntry (item);
     if (entry == nullptr)
         return;
-    const bool isSavedByUser = isCombinationGroup (entry->parentName);
-    if (isSavedByUser)
+    if (isCombinationGroup (entry->parentName))
         runCallback (onCombinationChosen, *entry);
     else if (! entry->conditions.empty())
         showParameterBox (entry->conditions.front(), item);

@@ -28,8 +28,11 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
     {
         const bool followsRefusedPoint = isBehindRefusedPoint (editor);
         caretBehindRefusedPoint.reset();
-        const auto allowedText = followsRefusedPoint ? juce::String() : findAllowedPart (typedText, editor);
-        if (allowedText.isNotEmpty() || typedText.isEmpty())
+        const bool isDeletion = typedText.isEmpty();
+        if (isDeletion)
+            return {};
+        const auto allowedText = findAllowedPart (typedText, editor);
+        if (allowedText.isNotEmpty() && ! followsRefusedPoint)
             return allowedText;
         if (followsRefusedPoint || isFirstPoint (typedText, editor))
             refuseNextDigits (editor);
