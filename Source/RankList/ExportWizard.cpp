@@ -67,7 +67,6 @@ void drawHeadingAndBox (juce::Graphics& g, const juce::String& heading, int head
     g.drawRect (box);
 }
 
-//======================================================================================================================
 class CSelectFile final : public juce::Component
 {
 public:
@@ -148,7 +147,6 @@ private:
     FileType type;
 };
 
-//======================================================================================================================
 class CSelsectData final : public juce::Component
 {
 public:
@@ -231,7 +229,6 @@ private:
     CHvButton all { "全选"_s }, none { "清空"_s };
 };
 
-//======================================================================================================================
 class CSelectProgress final : public juce::Component, private juce::Timer
 {
 public:
@@ -278,7 +275,6 @@ private:
     juce::String status;
 };
 
-//======================================================================================================================
 class CExportStock final : public juce::Component
 {
 public:
@@ -286,7 +282,7 @@ public:
     {
         cancel.onClick = [this] { endDialog (*this, dialogClosed); };
         previous.onClick = [this] { showPage (page == resultPage ? columnsPage : filePage); };
-        next.onClick = [this] { finishPage(); };
+        next.onClick = [this] { goOn(); };
         for (auto* button : { &cancel, &previous, &next })
             addAndMakeVisible (button);
         for (auto* child : pages)
@@ -334,27 +330,34 @@ private:
             next.grabKeyboardFocus();
     }
 
-    // First the user chooses a file, then columns, and at last he sees the result. The exported list may have been closed meanwhile.
-    void finishPage()
+    // Goes on to the next page of the dialog, or closes the dialog after the last page.
+    void goOn()
     {
-        if (page == resultPage)
-            return endDialog (*this, dialogOk);
         if (page == filePage)
-            target = fileChoice.askForFile();
-        const bool isListClosed = view == nullptr;
-        if (isListClosed)
-            return endDialog (*this, dialogCancel);
-
-        const bool hasChosenFile = target != juce::File();
-        if (page == columnsPage)
+            chooseFile();
+        else if (page == columnsPage)
             writeFileAndShowResult();
+        else
+            endDialog (*this, dialogOk);
+    }
+
+    // Asks the user for a file, and then for the columns. The dialog closes if the list was closed meanwhile.
+    void chooseFile()
+    {
+        target = fileChoice.askForFile();
+        const bool hasChosenFile = target != juce::File();
+        if (isListClosed())
+            endDialog (*this, dialogCancel);
         else if (hasChosenFile)
             showPage (columnsPage);
     }
+    bool isListClosed() const { return view == nullptr; }
 
     // Writes the chosen columns of the list to the file. If that fails, the user can go back and choose another file.
     void writeFileAndShowResult()
     {
+        if (isListClosed())
+            return endDialog (*this, dialogCancel);
         const auto columnKeys = columnChoice.getKeys();
         if (columnKeys.isEmpty())
         {

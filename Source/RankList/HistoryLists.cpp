@@ -9,10 +9,7 @@
 #include "widgets/Calendar.h"
 #include "widgets/TabBars.h"
 
-namespace
-{
-const auto noDataText = "没有您所需要的数据"_s;
-}
+static const auto noDataText = "没有您所需要的数据"_s;
 
 void CQuotationWithHistory::applyLayoutParams (const juce::var& settings)
 {

@@ -81,7 +81,7 @@ void CLiteQuotationComponent::load()
 void CLiteQuotationComponent::showGroup (const GroupName& newGroup)
 {
     if (newGroup.text != group.text)
-        selectedCode.clear();                            // As nothing is selected now, the list scrolls to the share that it selects next.
+        scrollAtNextSelection();
     group = newGroup;
     load();
 }
@@ -97,11 +97,7 @@ void CLiteQuotationComponent::groupsChanged (WatchListChange change, const Group
         showGroup (name);
 }
 
-void CLiteQuotationComponent::reloadData()
-{
-    model->reload();
-    load();
-}
+void CLiteQuotationComponent::reloadData() { model->reload(); load(); }
 
 void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
 {

@@ -29,6 +29,7 @@ private:
     void recentStocksChanged();
     void showGroup (const GroupName& newGroup);
     void groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName);
+    void scrollAtNextSelection() { selectedCode.clear(); }
     void selectStock (const juce::String& code);
     void restoreSelection() { selectStock (codeOnShow); }
     int  findNextRow() const;

@@ -142,7 +142,7 @@ void MultiStockComponent::showInAllCharts (const juce::String& code)
 }
 
 // Shows the part of the list that begins with this security, and selects the security. If the list hasn't got it, the first chart shows it.
-void MultiStockComponent::showFrom (const juce::String& code)
+void MultiStockComponent::showListFrom (const juce::String& code)
 {
     if (code.isEmpty())
         return;
@@ -177,7 +177,7 @@ void MultiStockComponent::showNeighbour (int step)
     if (neighbour.isEmpty())
         return;
     showInAllCharts (neighbour);
-    tellPage();
+    updateOtherPanels();
 }
 
 // Selects a cell. If another chart has the keyboard, the chart of this cell gets it, so that keys like Insert and F5 act on its security.
@@ -200,7 +200,7 @@ void MultiStockComponent::selectCellOf (const juce::String& code)
         select (static_cast<int> (cell - cells.begin()));
 }
 
-// The user has opened this page with a security that he has chosen elsewhere. If he comes back to several securities, they are as he left them.
+// Shows the security that the user has chosen. If he comes back to the page, its charts show the same securities as before.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
@@ -209,15 +209,15 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     readList (command);
     if (showsPeriodsOfOneSecurity)
         showInAllCharts (code);
-    else if (stateToRestore.isObject())
+    else if (isUserComingBack())
         restoreCells (stateToRestore);
     else
-        showFrom (code);
+        showListFrom (code);
     stateToRestore = juce::var();
-    tellPage();
+    updateOtherPanels();
 }
 
-// Remembers the list in which the user has chosen a security, so that the charts can show its other securities, too.
+// Remembers the list in which the user has chosen a security: the charts can show the other securities of the list, too.
 void MultiStockComponent::readList (const ComponentCommand& stockChosen)
 {
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");
@@ -226,7 +226,7 @@ void MultiStockComponent::readList (const ComponentCommand& stockChosen)
         codeList = stockChosen.getTexts ("StockList");
     if (codeList.isEmpty())
         codeList = findSecuritiesOfSameKind (stockChosen.getText ("Code"));
-    else if (params.typeLinkage == ComponentParams::watchListGroup && ! showsPeriodsOfOneSecurity)
+    else if (showsWatchList())
         updateListFromGroup();
 }
 
@@ -244,7 +244,7 @@ void MultiStockComponent::updateListFromGroup()
 }
 
 // The page's other panels and its title follow the selected security.
-void MultiStockComponent::tellPage()
+void MultiStockComponent::updateOtherPanels()
 {
     postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(),
                             .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
@@ -313,7 +313,7 @@ void MultiStockComponent::changeCellCount (int newCount)
     rebuildCells();
     if (showsPeriodsOfOneSecurity)
         return showInAllCharts (firstCode);
-    showFrom (firstCode);
+    showListFrom (firstCode);
     selectCellOf (selectedCode);
 }
 

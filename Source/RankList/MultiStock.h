@@ -39,7 +39,7 @@ private:
     void rebuildCells();
     std::unique_ptr<InnerPanel> makeChart (int index);
     void showInAllCharts (const juce::String& code);
-    void showFrom (const juce::String& code);
+    void showListFrom (const juce::String& code);
     void showCell (size_t index, const juce::String& code);
     void showPage (int first);
     void restoreCells (const juce::var& pageState);
@@ -48,7 +48,9 @@ private:
     void selectCellOf (const juce::String& code);
     void readList (const ComponentCommand& stockChosen);
     void updateListFromGroup();
-    void tellPage();
+    bool showsWatchList() const { return ! showsPeriodsOfOneSecurity && params.typeLinkage == ComponentParams::watchListGroup; }
+    bool isUserComingBack() const { return stateToRestore.isObject(); }
+    void updateOtherPanels();
     void changeCellCount (int newCount);
     void chooseStock();
     void selectAlongRows (int step);

@@ -51,14 +51,17 @@ std::shared_ptr<v1::Financial> readCompanyFigures (const std::string& code, cons
     return figures;
 }
 
+// Reads what is known of a share on a past day: its quote, the money that flowed into it, and the figures of the company.
 PastQuote readPastQuote (const juce::var& row)
 {
     const auto code = readText (row, "stockCode").toStdString();
-    const v1::FundFlow moneyFlow { .code = code, .mainForceNet = readInt64 (row, "hugeNetData") };
+    const auto moneyFromLargeInvestors = readInt64 (row, "hugeNetData");
     auto quote = readQuote (readNested (row, "object"));
     quote.code = code;
-    quote.mainForceNet = static_cast<double> (moneyFlow.mainForceNet);
-    return { .quote = { std::move (quote), moneyFlow }, .financial = readCompanyFigures (code, readNested (row, "financialData")) };
+    quote.mainForceNet = static_cast<double> (moneyFromLargeInvestors);
+    const v1::FundFlow moneyFlow { .code = code, .mainForceNet = moneyFromLargeInvestors };
+    const auto figures = readCompanyFigures (code, readNested (row, "financialData"));
+    return { .quote = { std::move (quote), moneyFlow }, .financial = figures };
 }
 }
 

@@ -57,15 +57,18 @@ std::optional<double> readNumber (const juce::String& text)
 // False for infinity, and for the smallest number, which stands for an unknown one.
 bool isKnownNumber (double number) { return std::isfinite (number) && number > static_cast<double> (std::numeric_limits<int64_t>::min()); }
 
-// Sorts numbers by their size, and dates and names as texts.
+// Finds the number by which a cell is sorted, or else the text.
 SortKey makeSortKey (const quote_data::stUserDefineItem& item)
 {
     if (item.sortValue)
         return { .value = *item.sortValue };
     const auto text = item.texts.empty() ? juce::String() : item.texts.front().trim();
-    if (const auto number = readNumber (text))
-        return isKnownNumber (*number) ? SortKey { .value = *number } : noValue;
-    return text.isEmpty() ? noValue : SortKey { .text = text };
+    if (text.isEmpty())
+        return noValue;
+    const auto number = readNumber (text);
+    if (! number.has_value())
+        return { .text = text };
+    return isKnownNumber (*number) ? SortKey { .value = *number } : noValue;
 }
 
 // True if the first row stands above the second one. Rows without a value are always at the end, rows with equal values go by their code.
@@ -119,7 +122,7 @@ void CQuotationData::request (const BlockRequest& newRequest)
 // Lists the members of the requested sector or index in the requested order.
 void CQuotationData::listMembers()
 {
-    stopOrderUpdates();
+    stopListUpdates();
     listKind = ListKind::block;
     const auto members = findBlock (currentRequest.blockId).members;
     requestedRowCount = static_cast<int> (members.size());
@@ -190,7 +193,7 @@ void CQuotationData::setRange (int first, int count)
 // Lists exactly these securities in the given order.
 void CQuotationData::setStockList (const std::vector<std::string>& codes)
 {
-    stopOrderUpdates();
+    stopListUpdates();
     sortsWhenQuotesArrive = false;
     rows = makeRows (codes);
     rowsChanged();
@@ -198,7 +201,7 @@ void CQuotationData::setStockList (const std::vector<std::string>& codes)
 
 void CQuotationData::setStockListSorted (const std::vector<std::string>& codes, int field, bool descending)
 {
-    stopOrderUpdates();
+    stopListUpdates();
     rows = makeRows (codes);
     sortRows (field, descending);
 }
@@ -245,13 +248,13 @@ bool CQuotationData::isUnknownCode (const std::string& code) const
     return subscription != quoteSubscriptions.end() && ! subscription->second->isKnownToLibrary();
 }
 
-// Takes a security out of the list for good, even if the market data library would list it again.
+// Takes a security out of the list. No later update of the list brings it back.
 void CQuotationData::removeRow (const std::string& code)
 {
     const auto numRemoved = std::erase_if (rows, [&] (const v1::Minimal& row) { return row.code == code; });
     if (numRemoved == 0)
         return;
-    stopOrderUpdates();
+    stopListUpdates();
     quotes.erase (code);
     updateQuotesAndFigures();
     if (listener != nullptr)
@@ -261,7 +264,7 @@ void CQuotationData::removeRow (const std::string& code)
 // Empties the list, and forgets all quotes and company figures.
 void CQuotationData::reset()
 {
-    stopOrderUpdates();
+    stopListUpdates();
     sortsWhenQuotesArrive = false;
     firstVisibleRow = 0;
     rows.clear();
@@ -288,9 +291,9 @@ void CQuotationData::reload()
 {
     std::erase_if (securities, [] (const auto& entry) { return isUnknown (entry.second); });
     std::erase_if (quoteSubscriptions, [] (const auto& entry) { return ! entry.second->isKnownToLibrary(); });
-    if (orderSubscription != nullptr && ! orderSubscription->isKnownToLibrary())
+    if (isSectorUnknown())
         request (currentRequest);
-    if (listKind != ListKind::pastDay)
+    if (showsPresentDay())
         reloadCompanyFigures();
 }
 

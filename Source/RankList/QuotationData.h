@@ -123,7 +123,7 @@ private:
     void subscribeSortedMembers();
     void orderArrived (const norvek::FullSortResponse& response);
     void setOrderFailed (bool hasFailedNow);
-    void stopOrderUpdates() { orderSubscription = nullptr; listKind = ListKind::givenSecurities; }
+    void stopListUpdates() { orderSubscription = nullptr; listKind = ListKind::givenSecurities; }
     void rowsChanged();
     void putRowsInOrder();
     bool hasValueProviderFor (int field) const;
@@ -134,6 +134,8 @@ private:
     juce::Range<int> getVisibleRange() const;
     void updateQuotesAndFigures();
     void reloadCompanyFigures();
+    bool isSectorUnknown() const { return orderSubscription != nullptr && ! orderSubscription->isKnownToLibrary(); }
+    bool showsPresentDay() const { return listKind != ListKind::pastDay; }
     void numberVisibleRows();
     void updateQuoteSubscriptions();
     void subscribeQuotes (const std::vector<v1::Minimal>& list);

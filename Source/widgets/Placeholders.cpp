@@ -32,7 +32,6 @@ void drawFailure (juce::Graphics& g, juce::Rectangle<int> area, juce::Colour col
     drawText (g, getFailureText(), area, juce::Justification::centred);
 }
 
-//======================================================================================================================
 emptyData_Component::emptyData_Component() : emptyData_Component (emptyPicture) {}
 
 emptyData_Component::emptyData_Component (int newPictureId)
@@ -58,7 +57,6 @@ void emptyData_Component::paint (juce::Graphics& g)
 
 emptyData_ComponentEx::emptyData_ComponentEx (int kind) : emptyData_Component (kind == nothingFound ? nothingFoundPicture : emptyPicture) {}
 
-//======================================================================================================================
 Loading_Component::Loading_Component() : text ("努力加载中..."_s), spinner (findPicture (spinnerPicture)), font (makeYaHeiFont (18.0f))
 {
     setInterceptsMouseClicks (false, false);
@@ -75,11 +73,7 @@ void Loading_Component::startLoading()
     startTimer (100);
 }
 
-void Loading_Component::stopLoading()
-{
-    stopTimer();
-    setVisible (false);
-}
+void Loading_Component::stopLoading() { stopTimer(); setVisible (false); }
 
 // Turns the spinner by a tenth of a full turn.
 void Loading_Component::timerCallback()
@@ -109,7 +103,6 @@ void Loading_Component::paint (juce::Graphics& g)
     drawText (g, text, textStart);
 }
 
-//======================================================================================================================
 TipComponent::TipComponent (const juce::String& newText) : text (newText), font (makeYaHeiFont (18.0f)) { setOpaque (true); }
 
 // Shows the text beside the target for a moment, in a small window that takes no clicks.
@@ -159,7 +152,6 @@ void TipComponent::paint (juce::Graphics& g)
     drawText (g, text, getLocalBounds(), juce::Justification::centred, false);
 }
 
-//======================================================================================================================
 constexpr float longestTipLine = 300.0f;
 constexpr int tipLineHeight = 20, tipMargin = 6, tipRightMargin = 8;
 
@@ -220,7 +212,6 @@ void TipComponentEx::paint (juce::Graphics& g)
     drawLines (g, lines, getLocalBounds().reduced (tipMargin), juce::Justification::centredLeft);
 }
 
-//======================================================================================================================
 QuestionComponent::QuestionComponent (const juce::String& newTip) : juce::Button ({}), tipText (newTip), tip (newTip)
 {
     tip.setColour (skin::tip::fill, juce::Colours::white);
@@ -253,7 +244,6 @@ void QuestionComponent::paintButton (juce::Graphics& g, bool over, bool down)
                  juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
 }
 
-//======================================================================================================================
 static const juce::String& getRiskNotice()
 {
     static const auto notice = "温馨提示: 信息内容仅供参考，不构成操作决策依据。股市有风险，投资需谨慎。"_s;

@@ -36,11 +36,12 @@ public:
     void endTransparencyLayer() override { Toolkit::endTransparencyLayer(); states.pop_back(); }
 
     void setOrigin (juce::Point<int> origin) override { addTransform (juce::AffineTransform::translation (origin)); }
+    // Moves, scales or rotates all that is painted from now on.
     void addTransform (const juce::AffineTransform& transform) override
     {
         state().toPixels = transform.followedBy (state().toPixels);
-        state().scaledGlyphs = nullptr;
-        if (! state().fill.isColour())
+        forgetSizeOfLetters();
+        if (hasGradient())
             transformGradient();
     }
     float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (state().toPixels.getDeterminant())); }
@@ -48,21 +49,13 @@ public:
     void setFill (const juce::FillType& fill) override
     {
         state().fill = fill;
-        if (fill.isColour())
-            Toolkit::setFill (fill);
-        else
+        if (hasGradient())
             transformGradient();
+        else
+            Toolkit::setFill (fill);
     }
-    void setOpacity (float opacity) override
-    {
-        state().fill.setOpacity (opacity);
-        Toolkit::setOpacity (opacity);
-    }
-    void setFont (const juce::Font& font) override
-    {
-        state().scaledGlyphs = nullptr;
-        Toolkit::setFont (font);
-    }
+    void setOpacity (float opacity) override { state().fill.setOpacity (opacity); Toolkit::setOpacity (opacity); }
+    void setFont (const juce::Font& font) override { forgetSizeOfLetters(); Toolkit::setFont (font); }
 
     bool clipToRectangle (const juce::Rectangle<int>& area) override
     {
@@ -72,19 +65,18 @@ public:
         state().clipAreas.clipTo (areaInPixels);
         return Toolkit::clipToRectangle (areaInPixels);
     }
+    // Limits all painting to some rectangles. Returns false if nothing can be painted any more.
     bool clipToRectangleList (const juce::RectangleList<int>& areas) override
     {
         if (isRotated())
-        {
-            clipToPath (areas.toPath(), {});
-            return ! isClipEmpty();
-        }
+            return clipToRotated (areas);
         juce::RectangleList<int> areasInPixels;
         for (const auto& area : areas)
             areasInPixels.add (getWholePixels (area));
-        state().clipAreas.clipTo (areasInPixels);
-        return Toolkit::clipToRectangleList (areasInPixels);
+        return clipToPixels (areasInPixels);
     }
+    bool clipToRotated (const juce::RectangleList<int>& areas) { clipToPath (areas.toPath(), {}); return ! isClipEmpty(); }
+    bool clipToPixels (const juce::RectangleList<int>& areas) { state().clipAreas.clipTo (areas); return Toolkit::clipToRectangleList (areas); }
     // Leaves out an area that something else will cover.
     void excludeClipRectangle (const juce::Rectangle<int>& area) override
     {
@@ -168,15 +160,15 @@ public:
     // Draws a character of a text.
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
-        if (! transform.isOnlyTranslation() || ! canWriteTexts())
+        const bool isTurnedOrScaled = ! transform.isOnlyTranslation();
+        if (isTurnedOrScaled || ! canWriteTexts())
             return fillGlyphOutline (glyph, transform);
-        const juce::Point<float> place (transform.getTranslationX(), transform.getTranslationY());
         const auto& shape = getScaledGlyphs().get (glyph);
-        const bool hasOutline = ! shape.levels.empty();
-        if (hasOutline)
-            writeShape (shape, place.transformedBy (state().toPixels));
-        else
-            GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels));
+        const bool isEmojiOrSpace = shape.levels.empty();
+        if (isEmojiOrSpace)
+            return GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels));
+        const juce::Point<float> place (transform.getTranslationX(), transform.getTranslationY());
+        writeShape (shape, place.transformedBy (state().toPixels));
     }
 
     // Draws a line that consists of straight pieces. Returns false if only the toolkit can draw the line.
@@ -252,8 +244,11 @@ private:
     static int getLineThickness (float exact) { return (int) std::lround (exact + 0.1f); }
     Pixel getColour() const { return state().fill.colour.getPixelARGB(); }
     bool hasFullOpacity() const { return getColour().getAlpha() == 255; }
+    bool hasGradient() const { return ! state().fill.isColour(); }
+    void forgetSizeOfLetters() { state().scaledGlyphs = nullptr; }
     void transformGradient() { Toolkit::setFill (state().fill.transformed (state().toPixels)); }
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }
+    juce::PixelRGB* opaquePixelAt (int x, int y) const { return reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y)); }
 
     GlyphShapes& getScaledGlyphs()
     {
@@ -322,6 +317,7 @@ private:
         int firstColumn, endColumn;
         juce::int64 topInFirstColumn, descentPerColumn, height;          // in fractions of a pixel
         bool isSteep = false;
+        juce::int64 getTop (int column) const { return topInFirstColumn + (column - firstColumn) * descentPerColumn; }
     };
     static juce::Point<float> exchangeAxes (juce::Point<float> point) { return { point.y, point.x }; }
     static juce::Rectangle<int> exchangeAxes (juce::Rectangle<int> area) { return { area.getY(), area.getX(), area.getHeight(), area.getWidth() }; }
@@ -353,17 +349,18 @@ private:
         return piece;
     }
 
-    // Prepares a piece of a line that isn't steep.
+    // Finds out where a straight line crosses the columns of pixels. The line must not be steep.
     static LinePiece makeFlatPiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
         if (start.x > end.x)
             std::swap (start, end);
-        const int firstColumn = findColumn (start.x), endColumn = findColumn (end.x);
+        const int firstColumn = findColumn (start.x);
+        const float middleOfColumn = (float) firstColumn + 0.5f;
         const float slope = (end.y - start.y) / (end.x - start.x);
+        const float middleOfLine = start.y + slope * (middleOfColumn - start.x);
         const float height = thickness * std::sqrt (1 + slope * slope);
-        const float middleOfFirstColumn = (float) firstColumn + 0.5f;
-        const float top = start.y + slope * (middleOfFirstColumn - start.x) - height / 2;
-        return { firstColumn, endColumn, toFractions (top), toFractions (slope), toFractions (height) };
+        return { .firstColumn = firstColumn, .endColumn = findColumn (end.x), .topInFirstColumn = toFractions (middleOfLine - height / 2),
+                 .descentPerColumn = toFractions (slope), .height = toFractions (height) };
     }
 
     // The first column of pixels whose middle isn't at the left of x.
@@ -381,18 +378,16 @@ private:
         }
     }
 
-    // Draws one column of a line. If the line is steep, x and y are exchanged.
-    void writeColumn (const LinePiece& piece, int column, juce::Range<int> rows, Pixel colour) const
+    // Draws the part of a line that lies in one column of pixels, as far as it is within the given rows.
+    void writeColumn (const LinePiece& line, int column, juce::Range<int> rows, Pixel colour) const
     {
-        const auto top = piece.topInFirstColumn + (column - piece.firstColumn) * piece.descentPerColumn;
-        const auto bottom = top + piece.height;
-        const int firstRow = std::max (rows.getStart(), getRow (top)), lastRow = std::min (rows.getEnd() - 1, getRow (bottom));
+        const auto top = line.getTop (column), bottom = top + line.height;
+        const int firstRow = std::max (rows.getStart(), getRow (top));
+        const int lastRow = std::min (rows.getEnd() - 1, getRow (bottom));
         for (int row = firstRow; row <= lastRow; ++row)
-        {
-            auto* pixel = piece.isSteep ? pixelAt (row, column) : pixelAt (column, row);
-            mixIn (colour, getCoveredPart (row, top, bottom), *pixel);
-        }
+            mixIn (colour, getCoveredPart (row, top, bottom), getPixel (line, column, row));
     }
+    Pixel& getPixel (const LinePiece& line, int column, int row) const { return line.isSteep ? *pixelAt (row, column) : *pixelAt (column, row); }
     static int getRow (juce::int64 fractions) { return (int) (fractions >> fractionBits); }
 
     // How much of a pixel lies between the top and the bottom of a line, from 0 to 256.
@@ -424,36 +419,43 @@ private:
     {
         if (level == 0)
             return;
-        const bool hasTransparency = pixels.pixelFormat == juce::Image::ARGB;
-        if (hasTransparency)
-            mixIn (colour, level + 1, *pixelAt (x, y));
+        if (pixels.pixelFormat == juce::Image::ARGB)
+            blend (colour, level, *pixelAt (x, y));
         else
-            reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (colour, level);
+            blend (colour, level, *opaquePixelAt (x, y));
     }
+    static void blend (Pixel colour, juce::uint32 level, Pixel& pixel) { mixIn (colour, level + 1, pixel); }
+    static void blend (Pixel colour, juce::uint32 level, juce::PixelRGB& pixel) { pixel.blend (colour, level); }
 
-    // Draws a character. Each pixel is divided into subpixels, side by side, and the character begins at the nearest one.
+    // Draws a character at the nearest row of pixels and, so that letters stand evenly, at the nearest subpixel of that row.
     void writeShape (const GlyphShapes::Shape& shape, juce::Point<float> place) const
     {
-        const int nearestSubpixel = (int) std::floor (place.x * subpixelsPerPixel + 0.5f);
-        const int leftSubpixel = shape.pixels.getX() * subpixelsPerPixel + nearestSubpixel;
-        const int top = shape.pixels.getY() + juce::roundToInt (place.y);
+        const int top = juce::roundToInt (place.y) + shape.pixels.getY();
+        const int leftSubpixel = roundToSubpixels (place.x) + toSubpixels (shape.pixels.getX());
         for (const auto& clip : state().clipAreas)
             writeShapeWithin (clip, shape, leftSubpixel, top);
     }
+    static int roundToSubpixels (float x) { return (int) std::floor (x * subpixelsPerPixel + 0.5f); }
+    static int toSubpixels (int numPixels) { return numPixels * subpixelsPerPixel; }
 
     // Draws the part of a character that lies within a rectangle.
     void writeShapeWithin (juce::Rectangle<int> clip, const GlyphShapes::Shape& shape, int leftSubpixel, int top) const
     {
-        const int left = leftSubpixel / subpixelsPerPixel, width = shape.pixels.getWidth() + 1;
-        const auto area = juce::Rectangle<int> (left, top, width, shape.pixels.getHeight()).getIntersection (clip);
+        const auto area = getTouchedPixels (shape, leftSubpixel, top).getIntersection (clip);
         const auto strength = getStrengthOfLetters();
         const auto colour = getColour();
         for (int y = area.getY(); y < area.getBottom(); ++y)
         {
             const auto subpixels = getRowOfShape (shape, y - top);
             for (int x = area.getX(); x < area.getRight(); ++x)
-                writePixel (x, y, colour, getLevelOfPixel (subpixels, x * subpixelsPerPixel - leftSubpixel, strength));
+                writePixel (x, y, colour, getLevelOfPixel (subpixels, toSubpixels (x) - leftSubpixel, strength));
         }
+    }
+
+    // The pixels that a character touches. If it begins within a pixel, it also ends within one, and so touches one more than it is wide.
+    static juce::Rectangle<int> getTouchedPixels (const GlyphShapes::Shape& shape, int leftSubpixel, int top)
+    {
+        return { leftSubpixel / subpixelsPerPixel, top, shape.pixels.getWidth() + 1, shape.pixels.getHeight() };
     }
 
     static std::span<const juce::uint8> getRowOfShape (const GlyphShapes::Shape& shape, int row)
@@ -473,19 +475,16 @@ class PaintedContentCache final : public juce::CachedComponentImage
 public:
     explicit PaintedContentCache (juce::Component& component) : owner (component) {}
 
-    // Paints the component, or the picture that was kept of it, if that saves time.
+    // Paints the component in its window or for a snapshot, if possible from the picture that was kept of it.
     void paint (juce::Graphics& g) override
     {
         auto* window = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
-        const bool isPictureUsed = window == nullptr || needsPicture (g.getClipBounds());
-        markChangesAsOutdated();
-        if (! isPictureUsed)
-            return owner.paintEntireComponent (g, true);
-        g.setColour (juce::Colours::black.withAlpha (owner.getAlpha()));
-        if (window != nullptr)
-            drawInWindow (*window);
-        else
+        if (window == nullptr)
             drawSnapshot (g);
+        else if (needsPicture (g.getClipBounds()))
+            drawInWindow (g, *window);
+        else
+            paintWithoutPicture (g);
     }
 
     bool invalidateAll() override { changedAreas = owner.getLocalBounds(); return true; }
@@ -507,14 +506,14 @@ private:
         return std::any_of (changedAreas.begin(), changedAreas.end(), isLarge);
     }
 
-    void markChangesAsOutdated()
-    {
-        upToDateAreas.subtract (changedAreas);
-        changedAreas.clear();
-    }
+    void markChangesAsOutdated() { upToDateAreas.subtract (changedAreas); changedAreas.clear(); }
 
-    void drawInWindow (QuickRenderer& window)
+    void paintWithoutPicture (juce::Graphics& g) { markChangesAsOutdated(); owner.paintEntireComponent (g, true); }
+    void setOpacity (juce::Graphics& g) const { g.setColour (juce::Colours::black.withAlpha (owner.getAlpha())); }
+
+    void drawInWindow (juce::Graphics& g, QuickRenderer& window)
     {
+        setOpacity (g);
         const auto toWindow = window.getTransformToPixels();
         updatePicture (toWindow);
         window.drawUnscaled (keptPicture, getPlaceInWindow (toWindow).roundToInt(), owner.isOpaque());
@@ -522,29 +521,36 @@ private:
 
     void drawSnapshot (juce::Graphics& g)
     {
+        setOpacity (g);
         updatePicture (juce::AffineTransform::scale (g.getInternalContext().getPhysicalPixelScaleFactor()));
         g.drawImageTransformed (keptPicture, toKeptPicture.inverted());
     }
 
-    // Paints what has changed in the kept picture, or all of it if its pixels don't match those of the window.
+    // Paints all areas of the kept picture that are outdated.
     void updatePicture (const juce::AffineTransform& toWindow)
     {
-        const auto whole = owner.getLocalBounds();
+        markChangesAsOutdated();
         if (! matchesWindow (toWindow))
-            beginPicture (toWindow);
-        if (! upToDateAreas.containsRectangle (whole))
+            replaceByEmptyPicture (toWindow);
+        const auto wholeComponent = owner.getLocalBounds();
+        if (! upToDateAreas.containsRectangle (wholeComponent))
             paintOutdatedAreas();
-        upToDateAreas = whole;
+        upToDateAreas = wholeComponent;
     }
 
-    // Begins an empty picture. The component begins at the same fraction of a pixel as in the window, so that the pixels match.
-    void beginPicture (const juce::AffineTransform& toWindow)
+    // Makes an empty picture, in which all areas are outdated. Its pixels will match those of the window.
+    void replaceByEmptyPicture (const juce::AffineTransform& toWindow)
     {
-        const float fractionX = getFraction (toWindow.getTranslationX()), fractionY = getFraction (toWindow.getTranslationY());
-        toKeptPicture = toWindow.withAbsoluteTranslation (fractionX, fractionY);
+        toKeptPicture = moveToCorner (toWindow);
         const auto size = owner.getLocalBounds().transformedBy (toKeptPicture);
         keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
         upToDateAreas.clear();
+    }
+
+    // Moves a component from its place in the window to the upper left corner, by whole pixels, so that texts look the same.
+    static juce::AffineTransform moveToCorner (const juce::AffineTransform& toWindow)
+    {
+        return toWindow.withAbsoluteTranslation (getFraction (toWindow.getTranslationX()), getFraction (toWindow.getTranslationY()));
     }
     static float getFraction (float number) { return number - std::floor (number); }
 
@@ -557,9 +563,12 @@ private:
     // Whether the pixels of the kept picture match those of the window.
     bool matchesWindow (const juce::AffineTransform& toWindow) const
     {
-        const bool hasSameSize = keptPicture.getBounds() == owner.getLocalBounds().transformedBy (toKeptPicture);
-        const bool hasSameScale = toWindow.mat00 == toKeptPicture.mat00 && toWindow.mat11 == toKeptPicture.mat11;        // NOLINT: copied numbers
-        return hasSameSize && hasSameScale && isWholePixel (getPlaceInWindow (toWindow));
+        return hasSizeOfComponent() && hasScaleOf (toWindow) && isWholePixel (getPlaceInWindow (toWindow));
+    }
+    bool hasSizeOfComponent() const { return keptPicture.getBounds() == owner.getLocalBounds().transformedBy (toKeptPicture); }
+    bool hasScaleOf (const juce::AffineTransform& other) const
+    {
+        return other.mat00 == toKeptPicture.mat00 && other.mat11 == toKeptPicture.mat11;         // NOLINT: copied numbers
     }
     static bool isWholePixel (juce::Point<float> place)
     {
@@ -580,13 +589,14 @@ private:
         owner.paintEntireComponent (g, true);
     }
 
-    // Makes the component's area transparent. Then the colour is black again, as whenever painting begins.
+    // Makes the component's area transparent.
     void erase (QuickRenderer& renderer) const
     {
         constexpr bool replacesPixels = true;
+        const auto initialColour = juce::Colours::black;
         renderer.setFill (juce::Colours::transparentBlack);
         renderer.fillRect (owner.getLocalBounds(), replacesPixels);
-        renderer.setFill (juce::Colours::black);
+        renderer.setFill (initialColour);
     }
 
     juce::Component& owner;

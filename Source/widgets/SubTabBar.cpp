@@ -54,18 +54,20 @@ void subTabBarComponent::handleTabClick (int index)
     tellListener (index);
 }
 
-// Tells the owner which tabs were turned on since the last report. If exactly one was turned off, the first of them has replaced it.
+// Tells the owner which tabs were turned on since the last report. If one tab was turned off, the first new one has replaced it.
 void subTabBarComponent::handleAsyncUpdate()
 {
     const auto textsOn = getToggledTexts();
-    const auto turnedOn = without (textsOn, textsOnAtLastReport), turnedOff = without (textsOnAtLastReport, textsOn);
+    const auto turnedOn = without (textsOn, textsOnAtLastReport);
     if (turnedOn.isEmpty())
         return;
+    const auto turnedOff = without (textsOnAtLastReport, textsOn);
     textsOnAtLastReport = textsOn;
-    const auto replaced = turnedOff.size() == 1 ? turnedOff[0] : juce::String();
+    const juce::String noTab;
+    const auto& replaced = turnedOff.size() == 1 ? turnedOff[0] : noTab;
     runCallback (onSelectionChanged, turnedOn[0], replaced);
     for (int i = 1; i < turnedOn.size(); ++i)
-        runCallback (onSelectionChanged, turnedOn[i], juce::String());
+        runCallback (onSelectionChanged, turnedOn[i], noTab);
 }
 
 // Tells for each colour of a tab's button which colour of the skin it is.

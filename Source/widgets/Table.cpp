@@ -461,11 +461,7 @@ void CTableView::scrollToColumn (int columnId)
     layOutColumns();
 }
 
-void CTableView::scrollSideways (int pixels)
-{
-    sidewaysPosition = pixels;
-    layOutColumns();
-}
+void CTableView::scrollSideways (int pixels) { sidewaysPosition = pixels; layOutColumns(); }
 
 // Places the column titles, the rows and the scroll bars.
 void CTableView::arrange()
@@ -490,15 +486,17 @@ void CTableView::arrange()
 void CTableView::showNeededScrollBars (juce::Rectangle<int> area)
 {
     const int heightOfRows = getNumRows() * rowHeight;
-    const int widthBesideBar = area.getWidth() - (heightOfRows > area.getHeight() ? scrollBarThickness : 0);
-    const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > widthBesideBar;
-    const int heightAboveBar = area.getHeight() - (isTooWide ? scrollBarThickness : 0);
-    const bool isTooHigh = heightOfRows > heightAboveBar;
+    if (heightOfRows > area.getHeight())
+        area = area.withTrimmedRight (scrollBarThickness);
+    const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > area.getWidth();
+    if (isTooWide)
+        area = area.withTrimmedBottom (scrollBarThickness);
+    const bool isTooHigh = heightOfRows > area.getHeight();
+    const bool doTitlesGetOtherWidth = isTooHigh != vertical.isVisible();
     horizontal.setVisible (isTooWide);
-    if (isTooHigh == vertical.isVisible())
-        return;
     vertical.setVisible (isTooHigh);
-    header->repaint();
+    if (doTitlesGetOtherWidth)
+        header->repaint();
 }
 
 // Shows on a scroll bar which part of the table is in sight. The position changes if the table has become too small for it.
@@ -572,11 +570,7 @@ juce::Rectangle<int> CTableView::getCellBounds (int row, int columnId) const
     return (area + body->getPosition()).getIntersection (body->getBounds());
 }
 
-void CTableView::setRowHeight (int height)
-{
-    rowHeight = juce::jmax (1, height);
-    updateContent();
-}
+void CTableView::setRowHeight (int height) { rowHeight = juce::jmax (1, height); updateContent(); }
 
 // A selected row that was in sight stays in sight, even if a chart unfolds below the list.
 void CTableView::resized()

@@ -10,11 +10,7 @@ constexpr int dragThreshold = 5, autoScrollInterval = 60;
 
 TableBody::TableBody (CTableView& owner) : table (owner), font (makeYaHeiFont (fontHeight)) { setOpaque (true); }
 
-void TableBody::lookAndFeelChanged()
-{
-    font = makeYaHeiFont (fontHeight);
-    repaint();
-}
+void TableBody::lookAndFeelChanged() { font = makeYaHeiFont (fontHeight); repaint(); }
 
 juce::Rectangle<int> TableBody::getRowBounds (int row) const
 {
@@ -198,11 +194,12 @@ void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
     const int row = findClickedRow (event), column = getColumnAt (event.x);
-    if (event.getNumberOfClicks() == 1)
-        codeOfClickedRow = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String();
+    const bool isFirstClick = event.getNumberOfClicks() == 1;
+    if (isFirstClick)
+        rememberClickedRow (row);
     if (row < 0)
         return reportBackgroundClick (event);
-    draggedRow = noRow;
+    endDrag();
     const juce::Component::SafePointer<CTableView> tableIfAlive (&table);
     selectClickedRow (row, event.mods);
     if (tableIfAlive == nullptr || table.listener == nullptr)
@@ -213,11 +210,13 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
         table.listener->cellClicked (row, column);
 }
 
-// Tells the listener about a click below the last row, unless the row that the user meant has just left the list.
+void TableBody::rememberClickedRow (int row) { codeOfClickedRow = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String(); }
+
+// Tells the listener about a click below the last row. The second click of a double click doesn't count if the first one was on a row.
 void TableBody::reportBackgroundClick (const juce::MouseEvent& event)
 {
-    const bool hasClickedRowVanished = codeOfClickedRow.isNotEmpty();
-    if (! hasClickedRowVanished && table.listener != nullptr)
+    const bool wasFirstClickOnRow = codeOfClickedRow.isNotEmpty();
+    if (! wasFirstClickOnRow && table.listener != nullptr)
         table.listener->backgroundClicked (event);
 }
 

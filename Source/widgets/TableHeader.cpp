@@ -20,11 +20,7 @@ void drawSortArrow (juce::Graphics& g, juce::Rectangle<int> place, bool pointsDo
 
 TableHeader::TableHeader (CTableView& owner) : table (owner), font (makeYaHeiFont (fontHeight)) { setOpaque (true); }
 
-void TableHeader::lookAndFeelChanged()
-{
-    font = makeYaHeiFont (fontHeight);
-    repaint();
-}
+void TableHeader::lookAndFeelChanged() { font = makeYaHeiFont (fontHeight); repaint(); }
 
 // Writes the title of a column, with an arrow if the list is sorted by the column.
 void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& place, bool highlighted)

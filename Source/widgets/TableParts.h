@@ -74,6 +74,8 @@ private:
     bool isNumberCutOff (const TableColumns::Place&, const CCellBase&, int visibleWidth) const;
     void paintDots (juce::Graphics&, juce::Rectangle<int> area, juce::Colour);
     void paintDropMark (juce::Graphics&);
+    void endDrag() { draggedRow = noRow; }
+    void rememberClickedRow (int row);
     void reportBackgroundClick (const juce::MouseEvent&);
     void selectClickedRow (int row, const juce::ModifierKeys&);
     void dropRow (int dropped, int rowBelow);

@@ -8,33 +8,30 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
     : text (textToShow), font (fontToUse), allowedWidth (maxWidth)
 {
     juce::Array<int> glyphNumbers;
-    juce::Array<float> widthOfFirst;                     // [n]: width of the first n characters
-    getGlyphs (font, text, glyphNumbers, widthOfFirst);
-    uncutWidth = widthOfFirst.getLast();
+    juce::Array<float> places;                           // where each character begins, and where the last one ends
+    getGlyphs (font, text, glyphNumbers, places);
+    uncutWidth = places.getLast();
     shownWidth = uncutWidth;
     int numShown = glyphNumbers.size();
     if (uncutWidth > allowedWidth)
-        numShown = endWithDots (widthOfFirst);
+        numShown = endWithDots (places);
     auto character = text.getCharPointer();
     for (int i = 0; i < numShown; ++i, ++character)
         if (! character.isWhitespace())
-            glyphs.push_back ({ glyphNumbers[i], widthOfFirst[i] });
+            glyphs.push_back ({ glyphNumbers[i], places[i] });
 }
 
-// Cuts a text that is too wide, and adds dots. Returns how many characters are left. `widthOfFirst[n]` is the width of the first n characters.
-int TextRun::endWithDots (const juce::Array<float>& widthOfFirst)
+// Replaces the end of a text by dots, so that the text fits. Returns how many characters are left.
+int TextRun::endWithDots (const juce::Array<float>& placesOfCharacters)
 {
-    juce::Array<int> dots;
-    juce::Array<float> startAndEndOfDots;
-    getGlyphs (font, "…"_s, dots, startAndEndOfDots);
-    const float dotsWidth = startAndEndOfDots.getLast();
+    const TextRun dots ("…"_s, font, std::numeric_limits<float>::max());
     int numLeft = text.length();
-    while (numLeft > 0 && widthOfFirst[numLeft] + dotsWidth > allowedWidth)
+    while (numLeft > 0 && placesOfCharacters[numLeft] + dots.getWidth() > allowedWidth)
         --numLeft;
-    shownWidth = widthOfFirst[numLeft] + dotsWidth;
-    const bool doDotsFit = shownWidth <= allowedWidth;
-    if (doDotsFit)
-        glyphs.push_back ({ dots[0], widthOfFirst[numLeft] });
+    const float placeOfDots = placesOfCharacters[numLeft];
+    shownWidth = placeOfDots + dots.getWidth();
+    if (shownWidth <= allowedWidth)
+        glyphs.push_back ({ dots.glyphs[0].number, placeOfDots });
     return numLeft;
 }
 

@@ -20,7 +20,7 @@ public:
 private:
     struct Glyph { int number; float x; };
 
-    int endWithDots (const juce::Array<float>& widthOfFirst);
+    int endWithDots (const juce::Array<float>& placesOfCharacters);
 
     juce::String text;
     juce::Font font;
