@@ -170,8 +170,8 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
 // What a new view is told: what was asked for, and how the user left the charts.
 juce::var Stock_Detail::makeOptionsOfView() const
 {
-    const auto& requested = nextView.options;
-    const auto options = requested.isObject() ? withoutAnalysisOptions (requested) : makeObject ({});
+    const bool areOptionsGiven = nextView.options.getDynamicObject() != nullptr;
+    const auto options = areOptionsGiven ? withoutAnalysisOptions (nextView.options) : makeObject ({});
     options.getDynamicObject()->setProperty ("Panels", lastChartStates);
     return options;
 }

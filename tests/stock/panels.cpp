@@ -130,7 +130,8 @@ TEST_F (StockPanels, ViewsOfTheStockPage)
     EXPECT_EQ (page.getDetailType(), StockView::kLine);
     EXPECT_EQ (static_cast<int> (page.getPageState()["DetailType"]), 1);
     EXPECT_EQ (getChild<Chart> (page).context.stateToRestore["Overlays"][0].toString(), "SZ000001") << "laid over the K-lines before";
-    page.handleMessage (CallsMessage (ComponentCommand (HubCommand::showFormula).set ("extend", juce::Array<juce::var> { "MACD" }).toJson()));
+    for (const int number : { HubCommand::switchStockPage, HubCommand::showFormula })
+        page.handleMessage (CallsMessage (ComponentCommand (number).set ("DetailType", 1).set ("extend", juce::Array<juce::var> { 5 }).toJson()));
     EXPECT_TRUE (getChild<Chart> (page).commands.back().get ("extend").isArray()) << "only objects have options for the analysis panel";
 
     // A view that was chosen just before another page opened is made no more: its panels would take the names of those on show.
