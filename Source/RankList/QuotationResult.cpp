@@ -41,15 +41,13 @@ CQuotationViewBase::Place CQuotationViewWithResult::takePlaceAmong (const std::v
     return place;
 }
 
-// Lists securities that aren't in order yet. None of them is selected until they are.
+// Lists securities that aren't in order yet. As soon as they are, one of them is selected.
 void CQuotationViewWithResult::listUnsorted (const std::vector<std::string>& codes, const juce::String& codeToSelect)
 {
     resetToTop (codeToSelect);
     forgetOrderByQuotes();
-    model->listener = nullptr;
     model->reset();
-    model->setStockList (codes);
-    model->listener = this;
+    listUnselected (codes);
     refreshRows();
 }
 
@@ -118,15 +116,15 @@ void CQuotationViewWithResult::sortByOtherFigures (const std::vector<std::string
         model->setStockListSorted (codes, order.sortField, order.descending);
 }
 
-// Sorts securities by their quotes, such as the price. They keep their present order until the new one has arrived.
+// Sorts securities by their quotes, such as the price. They keep their present order until the new order has arrived.
 void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& codes)
 {
     if (codes.empty())
         return;
-    if (hasOrderArrived())
-        return showInOrderOfBlock (codes);
+    if (hasNewOrderArrived())
+        return showInNewOrder (codes);
     keepPresentOrder (codes);
-    requestOrder();
+    requestNewOrder();
 }
 
 // Lists securities in the order of the present rows. New ones follow at the end.
@@ -137,10 +135,10 @@ void CQuotationViewWithResult::keepPresentOrder (const std::vector<std::string>&
         model->setStockList (codesInPresentOrder);
 }
 
-bool CQuotationViewWithResult::hasOrderArrived() const { return isOrderRequested() && sortedBlock->members->getRow (0) != nullptr; }
+bool CQuotationViewWithResult::hasNewOrderArrived() const { return isNewOrderRequested() && sortedBlock->members->getRow (0) != nullptr; }
 
 // Whether the order that the user has chosen was requested from the market data library.
-bool CQuotationViewWithResult::isOrderRequested() const
+bool CQuotationViewWithResult::isNewOrderRequested() const
 {
     if (sortedBlock == nullptr)
         return false;
@@ -149,21 +147,19 @@ bool CQuotationViewWithResult::isOrderRequested() const
     return requested.sortField == chosen.sortField && requested.descending == chosen.descending;
 }
 
-// Requests the order that the user has chosen from the market data library, which only sorts whole sectors or markets.
-void CQuotationViewWithResult::requestOrder()
+// Requests a whole sector or market in the order that the user has chosen. As soon as it arrives, this list takes over its order.
+void CQuotationViewWithResult::requestNewOrder()
 {
-    if (isOrderRequested())
+    if (isNewOrderRequested())
         return sortedBlock->members->reload();
     const auto& chosen = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
-    auto& members = *sortedBlock->members;
-    members.listener = sortedBlock.get();
-    members.setActive (isVisible());
-    members.request ({ .blockId = blockToSortLike.toStdString(), .sortField = chosen.sortField, .descending = chosen.descending });
+    sortedBlock->members->setActive (isVisible());
+    sortedBlock->members->request ({ .blockId = blockToSortLike.toStdString(), .sortField = chosen.sortField, .descending = chosen.descending });
 }
 
 // Lists securities in the order in which they stand in the sorted block. Those that it lacks follow.
-void CQuotationViewWithResult::showInOrderOfBlock (std::vector<std::string> codes)
+void CQuotationViewWithResult::showInNewOrder (std::vector<std::string> codes)
 {
     std::ranges::sort (codes);
     model->setStockList (sortLikeRows (codes, sortedBlock->members->getAllRows()));

@@ -12,8 +12,7 @@
 
 namespace
 {
-constexpr int failureHeight = 24;
-constexpr int riskNoticeHeight = 46, leastHeightWithRiskNotice = 82;
+constexpr int failureHeight = 24, riskNoticeHeight = 46, leastHeightWithRiskNotice = 82;
 
 std::string toStd (const juce::String& text) { return text.toStdString(); }
 }
@@ -38,23 +37,35 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
 
 CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }
 
-// Takes the settings of the page file, and what the list was like when the user left the page. Each kind of list gets its rows afterwards.
+// Sets the list up as the page file describes it, and then as the user left it.
 void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     applyCaption (settings);
+    applyListSettings (settings);
+    listStateToRestore = getStateToRestore()["List"];
+    restoreListState (listStateToRestore);
+    selectTabOfList();
+    resized();
+}
+
+// Takes from the page file which securities are listed, in which order and with which columns.
+void CQuotationViewBase::applyListSettings (const juce::var& settings)
+{
     model->prepareRequest ({ .blockId = toStd (toBlockId (settings["defaultBlock"].toString())),
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
-    rowToSelectOnArrival = settings.getProperty ("defaultRowSelection", true) ? 0 : noRow;
+    const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
+    rowToSelectOnArrival = selectsFirstRow ? 0 : noRow;
     table.getView().freezeColumns (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
-    listStateToRestore = getStateToRestore()["List"];
-    restoreListState (listStateToRestore);
-    const auto tabOfBlock = listKeyOfBlockId (juce::String (model->getRequest().blockId));
-    if (tabBar != nullptr && tabOfBlock.isNotEmpty())
-        tabBar->selectTabByName (tabOfBlock);
-    resized();
+}
+
+void CQuotationViewBase::selectTabOfList()
+{
+    const auto tab = listKeyOfBlockId (juce::String (model->getRequest().blockId));
+    if (tabBar != nullptr && tab.isNotEmpty())
+        tabBar->selectTabByName (tab);
 }
 
 // Some lists have a strip with a caption above or below the table. Page files ask for a strip without text by the word "empty".
@@ -93,22 +104,19 @@ juce::var CQuotationViewBase::getPageState() const
     return model->getRequest().blockId.empty() ? juce::var() : makeObject ({ { "List", getListState() } });
 }
 
-// Where the list is scrolled to, and which share the user has selected. Until the list has loaded, both are still those of his last visit.
+// Where the user has scrolled to in the list, and which share he has selected.
 CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 {
-    if (hasPlaceToRestore())
+    if (willRestorePlace())
         return placeToRestore;
     const auto visibleRows = table.getView().getVisibleRange();
     const int selectedRow = table.getView().getSelectedRow();
-    Place place { .blockId = model->getRequest().blockId, .firstRow = visibleRows.getStart() };
-    place.isSelectionOutOfSight = selectedRow != noRow && ! visibleRows.contains (selectedRow);
-    if (isSelectedByUser)
-        place.code = selectedCode;
-    return place;
+    const bool isSelectionOutOfSight = selectedRow != noRow && ! visibleRows.contains (selectedRow);
+    return { model->getRequest().blockId, getCodeSelectedByUser(), visibleRows.getStart(), isSelectionOutOfSight };
 }
 
 // True until the list has gone back to where the user left it.
-bool CQuotationViewBase::hasPlaceToRestore() const
+bool CQuotationViewBase::willRestorePlace() const
 {
     const bool hasPlace = placeToRestore.code.isNotEmpty() || placeToRestore.firstRow > 0;
     return hasPlace && placeToRestore.blockId == model->getRequest().blockId;
@@ -220,12 +228,10 @@ void CQuotationViewBase::visibilityChanged()
     }
 }
 
-// Sets the number of rows in the table. If none could be loaded, the table is empty.
+// Sets the number of rows in the table, which stays empty if the list couldn't be loaded.
 void CQuotationViewBase::setRowCount (int count)
 {
-    if (model->getRow (0) == nullptr && hasFailed())
-        count = 0;
-    table.setRowCount (count);
+    table.setRowCount (hasLoadingFailed() ? 0 : count);
     updateNotices();
 }
 
@@ -380,29 +386,29 @@ void CQuotationViewBase::selectAgain()
     const int row = model->rowOfCode (toStd (selectedCode));
     if (row != noRow && scrollsToSelectionOnArrival)
         selectRowAndScrollThere (row);
-    else if (selectedCodes.size() > 1)
-        restoreSelectedRows (row);
     else
-        restoreSelectedRow (row);
+        restoreSelection (row);
 }
 
-void CQuotationViewBase::restoreSelectedRow (int row)
+// Marks the selected securities in the rows where they stand now.
+void CQuotationViewBase::restoreSelection (int currentRow)
 {
-    juce::SparseSet<int> rows;
-    if (row != noRow)
-        rows.addRange ({ row, row + 1 });
-    table.getView().restoreSelection (rows, row);
+    if (selectedCodes.size() > 1)
+        return restoreSeveralRows (currentRow);
+    juce::SparseSet<int> onlyThisRow;
+    if (currentRow != noRow)
+        onlyThisRow.addRange ({ currentRow, currentRow + 1 });
+    table.getView().restoreSelection (onlyThisRow, currentRow);
 }
 
-// Selects several rows again. The arrow keys go on from the row that was selected last, or else from the first.
-void CQuotationViewBase::restoreSelectedRows (int lastSelectedRow)
+// Selects several rows again after they have moved. If the current row has left the list, the first selected row becomes the current one.
+void CQuotationViewBase::restoreSeveralRows (int currentRow)
 {
-    const auto rows = findRowsOf (selectedCodes);
-    int rowForArrowKeys = lastSelectedRow;
-    if (rowForArrowKeys == noRow && ! rows.isEmpty())
-        rowForArrowKeys = rows[0];
-    const int rowForShiftKey = model->rowOfCode (toStd (shiftAnchorCode));
-    table.getView().restoreSelection (rows, rowForArrowKeys, rowForShiftKey);
+    const auto selectedRows = findRowsOf (selectedCodes);
+    if (currentRow == noRow && ! selectedRows.isEmpty())
+        currentRow = selectedRows[0];
+    const int shiftAnchorRow = model->rowOfCode (toStd (shiftAnchorCode));
+    table.getView().restoreSelection (selectedRows, currentRow, shiftAnchorRow);
 }
 
 juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& codes) const
@@ -416,14 +422,14 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
     return rows;
 }
 
-// Selects a row as soon as its security has arrived: the first row, or the one that the user has clicked while it was empty.
+// Selects the first row as soon as it has loaded, or the row that the user has clicked meanwhile.
 void CQuotationViewBase::selectRowOnArrival()
 {
-    if (model->getRow (rowToSelectOnArrival) == nullptr)
+    if (! hasLoaded (rowToSelectOnArrival))
         return;
-    const bool hasUserClickedRow = ! table.getSelectedRows().isEmpty();
+    const bool wasClicked = hasUserClickedRow();
     selectRowWithoutScrolling (rowToSelectOnArrival);
-    isSelectedByUser = hasUserClickedRow;
+    isSelectedByUser = wasClicked;
 }
 
 void CQuotationViewBase::rowsRemoved()
@@ -460,14 +466,14 @@ void CQuotationViewBase::rowSelected (int row)
         showInLinkedPanels (code);
 }
 
-// Remembers which security the user has selected, or which row, if its security hasn't arrived yet.
+// Remembers what the user has selected, so that it stays selected when the rows load or move.
 void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 {
     selectedCode = code;
-    rowToSelectOnArrival = code.isEmpty() ? row : noRow;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    isSelectedByUser = true;
+    rowToSelectOnArrival = code.isEmpty() ? row : noRow;
     scrollsToSelectionOnArrival = false;
+    isSelectedByUser = true;
 }
 
 // Shows a security in the linked panels, such as a chart; without a code they become empty. A panel around this list may do so by rowSelectedHook.

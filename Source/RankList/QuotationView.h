@@ -115,8 +115,7 @@ protected:
 
     void showFailuresOf (LibraryQuestion& question);                             // a member of the derived class, for rows or further figures
     virtual void showInLinkedPanels (const juce::String& code);                  // an empty code empties them
-    // A page that opens tells its panels the security and sector that it was opened with, in commands without a sender.
-    static bool isFromOpeningPage (const ComponentCommand& command) { return command.getSender().isEmpty(); }
+    static bool isFromOpeningPage (const ComponentCommand& command) { return command.getSender().isEmpty(); }      // panels send their names
     virtual void addMenuItems (PopupMenu& menu, const juce::String& code);
     virtual bool selectPreviousTab();                                            // false: there is none
     bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
@@ -129,6 +128,7 @@ protected:
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
     void showInitialBlock() { showBlockAtFormerPlace (juce::String (model->getRequest().blockId), rowToSelectOnArrival); } // or of the last visit
     void showBlockAtFormerPlace (const juce::String& blockId, int rowToSelect = 0);
+    void selectTabOfList();
     void setNextOrder (int field, bool descending);
     int  findSortColumn() const;
     void markSortColumn();
@@ -156,8 +156,12 @@ private:
     void applyColumns (ColumnWidths widths);
     bool onlyHoldsTicks (const juce::String& columnKey) const;
     void applyCaption (const juce::var& settings);
+    void applyListSettings (const juce::var& settings);
     Place getPlace() const;
-    bool hasPlaceToRestore() const;
+    bool willRestorePlace() const;
+    juce::String getCodeSelectedByUser() const { return isSelectedByUser ? selectedCode : juce::String(); }
+    bool hasLoaded (int row) const { return model->getRow (row) != nullptr; }
+    bool hasLoadingFailed() const { return ! hasLoaded (0) && hasFailed(); }
     juce::var getChangedWidths() const;
     void restoreWidths (const juce::var& changedWidths);
     void fillRow (int row);
@@ -166,8 +170,9 @@ private:
     bool showsRightSecurity (int row) const;
     void selectAgain();
     void selectRowOnArrival();
-    void restoreSelectedRow (int row);
-    void restoreSelectedRows (int lastSelectedRow);
+    bool hasUserClickedRow() const { return ! table.getSelectedRows().isEmpty(); }      // before any row was selected for him
+    void restoreSelection (int currentRow);
+    void restoreSeveralRows (int currentRow);
     void rememberSelection (int row, const juce::String& code);
     juce::SparseSet<int> findRowsOf (const juce::StringArray& codes) const;
     void selectRowAndScrollThere (int row);
@@ -214,8 +219,8 @@ public:
 private:
     struct SortedBlock : ns_quote::CQuotationData::Listener
     {
-        explicit SortedBlock (CQuotationViewWithResult& view) : result (view) {}
-        void listChanged() override { result.showInOrderOfBlock (result.getCodes()); }
+        explicit SortedBlock (CQuotationViewWithResult& view) : result (view) { members->listener = this; }
+        void listChanged() override { result.showInNewOrder (result.getCodes()); }
         void failedOrRecovered() override { result.failedOrRecovered(); }
 
         CQuotationViewWithResult& result;
@@ -223,6 +228,7 @@ private:
     };
 
     Place takePlaceAmong (const std::vector<std::string>& codes);
+    void listUnselected (const std::vector<std::string>& codes) { model->listener = nullptr; model->setStockList (codes); model->listener = this; }
     void listUnsorted (const std::vector<std::string>& codes, const juce::String& codeToSelect);
     void keepPresentOrder (const std::vector<std::string>& codes);
     void showInChosenOrder (const std::vector<std::string>& codes);
@@ -231,10 +237,10 @@ private:
     void forgetOrderByQuotes() { sortedBlock = nullptr; }
     void clearResult() { forgetOrderByQuotes(); model->setStockList ({}); }
     void sortByOtherFigures (const std::vector<std::string>& codes);
-    bool hasOrderArrived() const;
-    bool isOrderRequested() const;
-    void requestOrder();
-    void showInOrderOfBlock (std::vector<std::string> codes);
+    bool hasNewOrderArrived() const;
+    bool isNewOrderRequested() const;
+    void requestNewOrder();
+    void showInNewOrder (std::vector<std::string> codes);
     std::vector<std::string> getCodes() const;
 
     std::unique_ptr<SortedBlock> sortedBlock;                                    // while the result is sorted by quotes, and takes the block's order

@@ -19,6 +19,7 @@ bool changesWithTabs (int tableType) { return tableType == 2 || tableType == 27;
 juce::String findTabOfSector (const juce::String& code) { return listKeyOfBlockId (sectorListOfBlock (code)); }
 }
 
+// Lists the shares that the page file names, or those that the user had chosen when he left the page.
 void StockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
@@ -89,7 +90,7 @@ void StockListComponent::showSector (const juce::String& code)
     if (isShowing())
         getTable().getView().grabKeyboardFocus();        // The menu had the keyboard.
     if (code.isEmpty())
-        return goBackToListedTab();
+        return undoTabClick();
     listedTab = tabBar->getCurrentTabName();             // "hangye" for industries, whatever the user reads on the tab
     lastSectorOfTab[listedTab] = code;
     tabBar->restoreTabTexts();
@@ -97,8 +98,8 @@ void StockListComponent::showSector (const juce::String& code)
     setBlock (code);
 }
 
-// Goes back to the tab whose shares are still listed, without loading them again.
-void StockListComponent::goBackToListedTab()
+// Goes back to the tab that was current before the user's click. Its shares are still listed, and don't load again.
+void StockListComponent::undoTabClick()
 {
     if (tabBar->getCurrentTabName() == listedTab)
         return;
@@ -131,21 +132,16 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// Selects the index that the user has chosen in another list. While a page opens again, the index that he left selected stays.
+// Selects an index that the user has chosen elsewhere on the page. If he chose it from a list, this list is opened, too.
 void HuShenIndexComponent::securityChosen (const juce::String& code, const juce::String& sourceList)
 {
-    if (isReopened() && isPageOpening())
+    if (keepsFormerSelection())
         return;
     if (sourceList.isNotEmpty())
-        openList (sourceList, code);
+    {
+        setBlock (sourceList, code);
+        selectTabOfList();
+    }
     else if (model->rowOfCode (code.toStdString()) != noRow)
         selectStock (code);
-}
-
-void HuShenIndexComponent::openList (const juce::String& name, const juce::String& codeToSelect)
-{
-    const auto blockId = toBlockId (name);
-    setBlock (blockId, codeToSelect);
-    if (tabBar != nullptr)
-        tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }

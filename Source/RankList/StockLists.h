@@ -17,13 +17,14 @@ protected:
     virtual void securityChosen (const juce::String& code, const juce::String& sourceList);   // sourceList: where it was chosen
     void showMembers (const juce::String& code);
     bool isPageOpening() const { return isFromOpeningPage (lastCommand); }
+    bool keepsFormerSelection() const { return isReopened() && isPageOpening(); }
 
 private:
     void showSectorOnTab();
     void sectorTabChosen (const TabEvent& tab, v1::eBlockType type);
     void openSectorMenu (const TabEvent& tab, v1::eBlockType type);
     void showSector (const juce::String& code);
-    void goBackToListedTab();
+    void undoTabClick();
 
     std::map<juce::String, juce::String> lastSectorOfTab;
     bool isGoingBackToTab = false;
@@ -37,7 +38,4 @@ public:
 
 protected:
     void securityChosen (const juce::String& code, const juce::String& sourceList) override;
-
-private:
-    void openList (const juce::String& name, const juce::String& codeToSelect);
 };

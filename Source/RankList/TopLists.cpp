@@ -2,9 +2,8 @@
 
 #include <ranges>
 
-#include <dvex/lookups.h>
-
 #include "QZ_Common/Json.h"
+#include "QZ_Common/Securities.h"
 #include "QZ_Common/UsageRecords.h"
 #include "RankList/Blocks.h"
 #include "RankList/GroupedLists.h"
@@ -63,20 +62,18 @@ void CTopCountComponent::setBlock (const juce::String& block, const juce::String
     requestMembers();
 }
 
-// Asks for all members of a small sector, or else for those with the highest and the lowest figures.
+// Asks for the members that the list shows: the highest and the lowest, or all members of a small sector.
 void CTopCountComponent::requestMembers()
 {
     highest = nullptr;
     lowest = nullptr;
     getTable().getView().hideDivider();
-    const auto request = model->getRequest();
-    v1::stBlock sector;
-    const bool isKnown = ! request.blockId.empty() && v1::QZdata_GetBlockInfo (request.blockId, sector);
-    if (! isKnown || topCount == 0)
+    const auto sector = findBlock (juce::String (model->getRequest().blockId));
+    if (sector.id.empty() || topCount == 0)
         return;
     const bool isSmall = sector.members.size() <= 2 * static_cast<size_t> (topCount);
     if (isSmall)
-        return model->request (request);
+        return model->request (model->getRequest());
     highest = requestFirstMembers (Order::highestFirst);
     lowest = requestFirstMembers (Order::lowestFirst);
 }

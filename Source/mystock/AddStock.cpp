@@ -9,8 +9,7 @@
 namespace
 {
 constexpr juce::uint32 textColour = 0xff333333, greyText = 0xff999999, hintText = 0xff666666, frameColour = 0xff999999, ground = 0xfffafafa;
-constexpr int mostMatches = 50;
-constexpr int searchHeight = 30, margin = 20, bottomHeight = 57;
+constexpr int mostMatches = 50, searchHeight = 30, margin = 20, bottomHeight = 57;
 constexpr int searchPicture = 14, clearPicture = 15, clearOverPicture = 16, importPicture = 43, backPicture = 44, uploadPicture = 124;
 
 // Gives a button its pictures. When the button is clicked, the search field keeps the keyboard.
@@ -29,9 +28,7 @@ juce::String getImportMessage (StockImport::Result result)
         case StockImport::unsupported:  return "不支持的文件格式"_s;
         case StockImport::nothingFound: return "未识别出股票"_s;
         case StockImport::inUse:        return "文件正在被使用"_s;
-        case StockImport::tooLarge:
-        case StockImport::failed:
-        case StockImport::recognised:   break;
+        case StockImport::tooLarge: case StockImport::failed: case StockImport::recognised: break;
     }
     return "导入失败"_s;
 }

@@ -124,17 +124,13 @@ void BatchOperationPanel::removeTicked()
     refreshTitleAndList();
 }
 
-// Lets the user add the ticked shares to a group. The dialog closes, unless he has chosen no group or the group is full.
+// Lets the user choose a group for the ticked shares. The dialog closes when they have been added.
 void BatchOperationPanel::addTicked()
 {
-    auto* chooser = ChooseBlockPanel::getInstance();
-    chooser->addCodes (getTickedCodes());
     const SafePointer thisDialog (this);
-    const bool areFromWatchList = group.text.isNotEmpty();
-    const bool wasConfirmed = chooser->showPanel (! areFromWatchList);
-    if (thisDialog == nullptr || ! wasConfirmed)
-        return;
-    if (chooser->hasSelectedGroup() && ! chooser->ranOutOfRoom())
+    const bool includeDefaultGroup = group.text.isEmpty();
+    const bool wereAdded = ChooseBlockPanel::getInstance()->addToChosenGroup (getTickedCodes(), includeDefaultGroup);
+    if (wereAdded && thisDialog != nullptr)
         endDialog (*this, dialogOk);
 }
 

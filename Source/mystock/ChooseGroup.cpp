@@ -55,6 +55,13 @@ bool ChooseBlockPanel::showPanel (bool includeDefault)
     return wasConfirmed;
 }
 
+// Lets the user choose a group, and adds these shares to it. Returns false if he has chosen none, or if the group is full.
+bool ChooseBlockPanel::addToChosenGroup (const juce::StringArray& codes, bool includeDefault)
+{
+    addCodes (codes);
+    return showPanel (includeDefault) && hasSelectedGroup() && ! ranOutOfRoom();
+}
+
 // 确 定: carries out what the user did in the dialog, unless he still has to choose a group for his shares.
 void ChooseBlockPanel::confirm()
 {
@@ -223,15 +230,15 @@ void ChooseBlockPanel::changeGroups()
             manager->createGroup (GroupName (row.name));
 }
 
-// Gives the groups their new names. If two groups exchange their names, one of them has a temporary name meanwhile.
+// Gives the groups their new names. If two groups exchange their names, one of them first gets a temporary name.
 void ChooseBlockPanel::renameGroups()
 {
     auto rowsToRename = findRenamedRows();
     while (! rowsToRename.empty())
     {
         const auto waitingRows = renameWherePossible (rowsToRename);
-        const bool areAllWaiting = waitingRows.size() == rowsToRename.size();
-        if (areAllWaiting && ! giveTemporaryName (*waitingRows.front()))
+        const bool areNamesExchanged = waitingRows.size() == rowsToRename.size();
+        if (areNamesExchanged && ! giveTemporaryName (*waitingRows.front()))
             return;
         rowsToRename = waitingRows;
     }

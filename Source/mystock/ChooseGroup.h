@@ -13,6 +13,7 @@ public:
     ~ChooseBlockPanel() override;
 
     bool showPanel (bool includeDefault);                // true: the user pressed 确 定
+    bool addToChosenGroup (const juce::StringArray& codes, bool includeDefault);
     GroupName getSelectedGroupName() const;
     bool hasSelectedGroup() const { return getSelectedGroupName().text.isNotEmpty(); }
     void addCodes (const juce::StringArray& codes);      // added to the chosen group on 确 定; forgotten otherwise
