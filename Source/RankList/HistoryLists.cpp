@@ -115,7 +115,7 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
 // Shows the sectors on another day, and the members that the selected sector had on that day.
 void CBlockListComponent::showDay (int64_t day)
 {
-    const auto selectedSector = selectedCode;
+    const auto selectedSector = lastSelectedCode;
     chosenDay = day;
     setBlock (juce::String (model->getRequest().blockId), selectedSector);
     showInLinkedPanels (selectedSector);
@@ -143,8 +143,8 @@ void CBlockListComponent::updateLinkedPanels()
 {
     if (model->getNumRows() == 0)
         showInLinkedPanels ({});
-    else if (selectedCode.isNotEmpty())
-        showInLinkedPanels (selectedCode);
+    else if (lastSelectedCode.isNotEmpty())
+        showInLinkedPanels (lastSelectedCode);
 }
 
 // Lists the members of the sector that the page or its former state names. Without a sector, the list waits for a command.

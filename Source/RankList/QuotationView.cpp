@@ -267,7 +267,7 @@ void CQuotationViewBase::setEmptyNotice (const juce::String& text)
 // Scrolls to the top, for a new list. As soon as its rows arrive, the security codeToSelect is selected, or else the row rowToSelect.
 void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowToSelect)
 {
-    selectedCode = codeToSelect;
+    lastSelectedCode = codeToSelect;
     selectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
     rowToSelectOnArrival = rowToSelect;
     scrollsToSelectionOnArrival = codeToSelect.isNotEmpty();
@@ -372,7 +372,7 @@ void CQuotationViewBase::selectStock (const juce::String& code)
 
 void CQuotationViewBase::deselect()
 {
-    selectedCode = {};
+    lastSelectedCode = {};
     selectedCodes.clear();
     rowToSelectOnArrival = noRow;
     table.getView().restoreSelection ({}, noRow);
@@ -383,7 +383,7 @@ void CQuotationViewBase::selectAgain()
 {
     if (selectedCodes.isEmpty())
         return selectRowOnArrival();
-    const int row = model->rowOfCode (toStd (selectedCode));
+    const int row = model->rowOfCode (toStd (lastSelectedCode));
     if (row != noRow && scrollsToSelectionOnArrival)
         selectRowAndScrollThere (row);
     else
@@ -460,7 +460,7 @@ void CQuotationViewBase::rowSelected (int row)
     if (row == noRow)
         return;
     const auto code = getCellCode (row);
-    wasAlreadySelected = code == selectedCode;
+    wasAlreadySelected = code == lastSelectedCode;
     rememberSelection (row, code);
     if (code.isNotEmpty() && ! wasAlreadySelected)
         showInLinkedPanels (code);
@@ -469,7 +469,7 @@ void CQuotationViewBase::rowSelected (int row)
 // Remembers what the user has selected, so that it stays selected when the rows load or move.
 void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 {
-    selectedCode = code;
+    lastSelectedCode = code;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
     rowToSelectOnArrival = code.isEmpty() ? row : noRow;
     scrollsToSelectionOnArrival = false;
@@ -540,7 +540,7 @@ void CQuotationViewBase::cellClicked (int, int)
 {
     takeKeyboard();
     if (wasAlreadySelected && ! selectedCodes.isEmpty())
-        showInLinkedPanels (selectedCode);
+        showInLinkedPanels (lastSelectedCode);
 }
 
 // The security that the user can open by a click on this cell. Empty: stars hide the securities, or the one in this row hasn't arrived yet.
@@ -597,7 +597,7 @@ juce::String CQuotationViewBase::findShareToOpen() const
 {
     const auto code = getStockCode();
     if (code.isEmpty() && model->getNumRows() > 0)
-        return selectedCode;
+        return lastSelectedCode;
     return code;
 }
 

@@ -135,11 +135,11 @@ protected:
 
     std::shared_ptr<ns_quote::CQuotationData> model;
     QuotationCells cells { *model };
-    juce::String selectedCode;                                                   // the last one that the linked panels were told
+    juce::String lastSelectedCode;                                               // the last one that the linked panels were told
     juce::StringArray selectedCodes;
     juce::String shiftAnchorCode;                                                // where a choice with Shift begins
     bool scrollsToSelectionOnArrival = false;
-    int  rowToSelectOnArrival = 0;                                               // if there is no selectedCode
+    int  rowToSelectOnArrival = 0;                                               // if there is no lastSelectedCode
     int  tableType = 0;
     int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
     int  gap = 1;                                                                // between the table and its label or tabs
@@ -159,7 +159,7 @@ private:
     void applyListSettings (const juce::var& settings);
     Place getPlace() const;
     bool willRestorePlace() const;
-    juce::String getCodeSelectedByUser() const { return isSelectedByUser ? selectedCode : juce::String(); }
+    juce::String getCodeSelectedByUser() const { return isSelectedByUser ? lastSelectedCode : juce::String(); }
     bool hasLoaded (int row) const { return model->getRow (row) != nullptr; }
     bool hasLoadingFailed() const { return ! hasLoaded (0) && hasFailed(); }
     juce::var getChangedWidths() const;

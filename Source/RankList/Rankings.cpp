@@ -93,7 +93,7 @@ void CRankComponent::periodChosen()
     setNextOrder (period->field, model->getRequest().descending);
     renewColumns();
     model->reset();
-    const bool hadSelection = selectedCode.isNotEmpty();
+    const bool hadSelection = lastSelectedCode.isNotEmpty();
     setBlock (juce::String (model->getRequest().blockId), {}, hadSelection ? firstRow : noRow);
 }
 

@@ -147,7 +147,7 @@ void BlockTopListComponnet::tabChanged (const TabEvent& tab)
 // On the home page, the usage records count what the user selects there; not the first row, which the program selects.
 void BlockTopListComponnet::rowSelected (int row)
 {
-    const bool isFirstSelection = selectedCode.isEmpty();
+    const bool isFirstSelection = lastSelectedCode.isEmpty();
     if (getGroupName() == homePage && row >= 0 && ! isFirstSelection)
     {
         reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = getCurrentTabText() });
