@@ -722,12 +722,12 @@ TEST_F (IndicatorTest, panesOfOneIndicatorShareItsRange)
 
 TEST_F (IndicatorTest, averagesOverTheCandlesHaveTheDecimalsOfThePrice)
 {
-    addFormula ("MA");
     CK_Data bars;
     open (bars, "SH900950");
     CCalc_MaxMinValue range;
     CFormula_Data data (bars, &range);
-    ASSERT_TRUE (data.setFormulaByName ("MA") && data.calculate());
+    data.setFormula (addFormula ("MA"));
+    ASSERT_TRUE (data.calculate());
     const auto title = readTitle (data);
     EXPECT_EQ (title.fromLastOccurrenceOf (".", false, false).length(), 3) << title;
 }

@@ -22,9 +22,9 @@ public:
     juce::Rectangle<float> moveIntoPane (juce::Rectangle<float> box) const { return box.intersects (pane) ? box.constrainedWithin (pane) : box; }
 
     // Where the value of a bar stands in the pane. Nothing is drawn at a bar without a value.
-    std::optional<juce::Point<float>> getPoint (int bar, const CDataArray& values) const
+    std::optional<juce::Point<float>> getPoint (int bar, const CDataArray& values) const { return getPoint (bar, values.getValue (bar)); }
+    std::optional<juce::Point<float>> getPoint (int bar, double value) const
     {
-        const double value = values.getValue (bar);
         const bool hasValue = std::abs (value) < DBL_MAX;
         if (! hasValue || ! hasValueScale())
             return {};

@@ -31,16 +31,21 @@ OptionalRange findRangeOfSeries (const CDataArray& series, int first, int last)
     return juce::Range<double> (minimum, maximum);
 }
 
-// The range that a line needs on the axis. Columns begin at 0, so their range has the 0 in it.
+// Widens the range of columns by the zero line on which they stand. If no column is above it, some room is left there.
+juce::Range<double> addZeroLine (juce::Range<double> columns)
+{
+    constexpr double roomAboveZeroLine = 0.01;
+    const double top = columns.getEnd() > 0 ? columns.getEnd() : roomAboveZeroLine;
+    return { std::min (columns.getStart(), 0.0), top };
+}
+
+// The range that the axis needs for a line, or for the columns that are drawn in its place.
 OptionalRange findRangeOfLine (const FormulaLine& line, int first, int last)
 {
     const auto values = findRangeOfSeries (*line.data, first, last);
-    const bool hasColumns = line.style == line_styles::volumeColumn;
-    if (! hasColumns || ! values.has_value())
-        return values;
-    constexpr double topOfAxisWithoutColumns = 0.01;
-    const double top = values->getEnd() > 0 ? values->getEnd() : topOfAxisWithoutColumns;
-    return juce::Range<double> (std::min (values->getStart(), 0.0), top);
+    if (values.has_value() && line.style == line_styles::volumeColumn)
+        return addZeroLine (*values);
+    return values;
 }
 
 OptionalRange getUnion (const OptionalRange& a, const OptionalRange& b)
@@ -122,14 +127,18 @@ OptionalRange findRangeOfOutputs (const CResults& outputs, int first, int last)
     return range;
 }
 
-// The most that was traded after the close of a day on show. Indicators of volumes draw it on top of their columns.
+// Whether an indicator shows the volumes of a share that is also traded after the close. These trades are drawn on top of the columns.
+bool showsTradesAfterClose (const CFormula_Data& indicator)
+{
+    const bool showsVolumes = indicator.isNamed ("AMOUNT") || indicator.isNamed ("VOL") || indicator.isNamed ("成交量");
+    return showsVolumes && indicator.getBars().getSecurity().isSciTechInno();
+}
+
+// The most that was traded after the close of a day on show.
 double findMostTradedAfterClose (const CFormula_Data& indicator)
 {
     const auto& bars = indicator.getBars();
-    const bool showsAmount = indicator.isNamed ("AMOUNT"), showsVolume = indicator.isNamed ("VOL") || indicator.isNamed ("成交量");
-    const bool isTradedAfterClose = bars.getSecurity().isSciTechInno();
-    if (! isTradedAfterClose || ! (showsAmount || showsVolume))
-        return 0;
+    const bool showsAmount = indicator.isNamed ("AMOUNT");
     double most = 0;
     for (int i = bars.getFirstIndex(); i <= bars.getLastIndex(); ++i)
     {
@@ -145,10 +154,13 @@ OptionalRange findRangeOnShow (const CFormula_Data& indicator)
     if (getIndicatorNotice (indicator).isNotEmpty())
         return {};
     auto range = findRangeOfOutputs (indicator.getResults(), indicator.getFirstIndex(), indicator.getLastIndex());
-    if (range.has_value())
+    if (range.has_value() && showsTradesAfterClose (indicator))
         range->setEnd (range->getEnd() + findMostTradedAfterClose (indicator));
     return range;
 }
+
+// How the prices in a chart are adjusted for dividends. Only charts of days have adjusted prices.
+int getAdjustModeOnShow (const CK_Data& bars) { return bars.getPeriod() == dayBars ? bars.getAdjustMode() : notAdjusted; }
 
 // The bar under the cross-hair, or else the last bar on show.
 int findBarOfLegend (const CK_Data& bars)
@@ -183,6 +195,7 @@ void CFormula_Data::removeFromPriceAxis()
         pricePaneRange->removeSeries (getRangeName());
 }
 
+// Shows another indicator from the next calculation on, or the same one with another formula.
 void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
 {
     if (newFormula == nullptr)
@@ -192,17 +205,9 @@ void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
     {
         removeFromPriceAxis();
         areFiguresMissing = false;
-        publishedFigures = makeExtraData (newFormula->getName(), chartBars, [this] { moreDataArrived(); });
+        publishedFigures = makePublishedFigures (newFormula->getName(), chartBars, [this] { moreDataArrived(); });
     }
     formula = newFormula;
-}
-
-// False: there is no such formula, and the present one stays.
-bool CFormula_Data::setFormulaByName (const juce::String& name)
-{
-    const auto found = CFormulaMgr::getInstance()->getFormula (name.toStdString());
-    setFormula (found);
-    return found != nullptr;
 }
 
 // Computes the indicator for all bars of the chart. False: there is nothing to compute.
@@ -226,10 +231,7 @@ bool CFormula_Data::calculate()
 }
 
 // SYSPARAM tells a formula which bars are on show. Such a formula runs again whenever the user scrolls.
-bool CFormula_Data::dependsOnScrolling() const
-{
-    return formula != nullptr && juce::String (formula->getSource()).containsIgnoreCase ("SYSPARAM");
-}
+bool CFormula_Data::dependsOnScrolling() const { return formula != nullptr && juce::String (formula->getSource()).containsIgnoreCase ("SYSPARAM"); }
 
 // Takes the lines and drawings that the formula has computed, and adds figures that companies or exchanges have published.
 void CFormula_Data::onResults (const CFormula&, const CResults& results)
@@ -256,13 +258,12 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf
     return bars;
 }
 
-// Loads price bars that aren't in the chart. The indicator is computed again when more of them arrive.
+// Loads the price bars of another security or period than the chart's. The indicator is computed again when more of them arrive.
 std::vector<v1::HisQuote> CFormula_Data::loadOtherBars (const juce::String& barsOf, int barsPeriod)
 {
     auto* histories = CK_HistoryDataMgr::getInstance();
     otherBarsArrived = histories->subscribeToNewBars ([this] { moreDataArrived(); });
-    const int adjustMode = chartBars.getPeriod() == dayBars ? chartBars.getAdjustMode() : notAdjusted;
-    return histories->loadHistory ({ .code = barsOf, .period = barsPeriod, .adjustMode = adjustMode });
+    return histories->loadHistory ({ .code = barsOf, .period = barsPeriod, .adjustMode = getAdjustModeOnShow (chartBars) });
 }
 
 // Published figures that a formula reads by a name, such as price-earnings ratios. They are there only for the chart's security.

@@ -1,5 +1,4 @@
-// The series behind one indicator: runs its formula over the chart's bars and brings in what the market data library knows
-// of the security beyond them. Legends and views read it. `changed` tells when there is more to calculate with.
+// The values of one indicator: runs its formula over the chart's bars. `changed` tells when there is more to calculate with.
 #pragma once
 
 #include "K_Chart/indicators/IndicatorExtras.h"
@@ -33,7 +32,6 @@ public:
     ~CFormula_Data() override;
 
     void setFormula (const std::shared_ptr<CFormula>& newFormula);
-    bool setFormulaByName (const juce::String& name);    // false: unknown, the present one stays
     bool calculate();                                    // false: nothing to run
     void syncVisibleRange() { findValueRange(); }        // after scrolling: without running the formula
     bool dependsOnScrolling() const;                     // its formula asks which bars are on show

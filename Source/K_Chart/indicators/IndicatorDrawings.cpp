@@ -12,8 +12,11 @@ namespace
 constexpr int iconSheetPicture = 3;
 using Canvas = IndicatorCanvas;
 
-const CDataArray& getCondition (const FormulaDraw& drawing) { return drawing.series[0]; }            // at which bars something is drawn
-const CDataArray& getPrices (const FormulaDraw& drawing)    { return drawing.series[1]; }            // and at which prices
+const CDataArray& getCondition (const FormulaDraw& drawing)    { return drawing.series[0]; }         // at which bars something is drawn
+const CDataArray& getPrices (const FormulaDraw& drawing)       { return drawing.series[1]; }         // and at which prices
+const CDataArray& getEndCondition (const FormulaDraw& line)    { return line.series[2]; }            // at which bars a line may end
+const CDataArray& getEndPrices (const FormulaDraw& line)       { return line.series[3]; }
+bool isFilled (const FormulaDraw& sticks)                      { return sticks.numbers[0] < 1.0; }
 bool isMissing (double value) { return value <= invalidValue; }
 
 // Draws a path with the pen of a drawing function: plain, dashed or dotted. Its dots are larger than those of an indicator's lines.
@@ -42,7 +45,6 @@ juce::Point<float> findIconCorner (juce::Point<float> price, int alignment, floa
 // DRAWICON (condition, price, number of the icon). An icon that the edge of the pane would cut is moved inside the pane.
 void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto& condition = drawing.series[0], &prices = drawing.series[1];
     const auto allIcons = getEmbeddedImage (iconSheetPicture);                   // icon 1, 2, ... side by side, each a square
     const int size = allIcons.getHeight(), number = (int) drawing.numbers[0];
     const bool exists = number >= 1 && number * size <= allIcons.getWidth();
@@ -51,9 +53,9 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     const auto icon = cutPicture (allIcons, { (number - 1) * size, 0, size, size });
     const int alignment = -drawing.style;                // ALIGN1 arrives as the style -1, and so on
     g.setOpacity (1.0f);
-    canvas.forEachBarMeeting (condition, [&] (int bar)
+    canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        const auto price = canvas.getPoint (bar, prices);
+        const auto price = canvas.getPoint (bar, getPrices (drawing));
         if (! price.has_value())
             return;
         const auto corner = findIconCorner (*price, alignment, (float) size, canvas.area.toFloat());
@@ -71,14 +73,16 @@ int findBarBefore (int bar, const CDataArray& condition)
     return -1;
 }
 
-// The nearest later bar that meets a condition, or else the last bar of the chart.
+// The nearest later bar that meets a condition. -1: there is none.
 int findBarAfter (int bar, const CDataArray& condition)
 {
     for (++bar; bar < condition.size; ++bar)
         if (Canvas::isTrue (condition, bar))
             return bar;
-    return condition.size - 1;
+    return -1;
 }
+
+int findFirstBar (const CDataArray& condition) { return findBarAfter (-1, condition); }
 
 void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<juce::Point<float>>& point)
 {
@@ -86,23 +90,18 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// Finds the first two points on show at which a line starts or ends. There may be fewer.
+// Finds the two points that DRAWLINE joins: the first two on show at which a line may start or end. There may be fewer.
 std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto& startCondition = drawing.series[0], &startPrices = drawing.series[1];
-    const auto& endCondition = drawing.series[2], &endPrices = drawing.series[3];
     std::vector<juce::Point<float>> points;
-    bool hasStarted = findBarBefore (canvas.firstBar, startCondition) >= 0;
+    const int firstStart = findFirstBar (getCondition (drawing));
+    if (firstStart < 0)
+        return points;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar && points.size() < 2; ++bar)
-    {
-        if (hasStarted && Canvas::isTrue (endCondition, bar))
-            addIfKnown (points, canvas.getPoint (bar, endPrices));
-        else if (Canvas::isTrue (startCondition, bar))
-        {
-            addIfKnown (points, canvas.getPoint (bar, startPrices));
-            hasStarted = true;
-        }
-    }
+        if (bar > firstStart && Canvas::isTrue (getEndCondition (drawing), bar))
+            addIfKnown (points, canvas.getPoint (bar, getEndPrices (drawing)));
+        else if (Canvas::isTrue (getCondition (drawing), bar))
+            addIfKnown (points, canvas.getPoint (bar, getPrices (drawing)));
     return points;
 }
 
@@ -127,34 +126,34 @@ void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw
 // Draws a line through the prices of all bars that meet a condition, also to the nearest such bars on both sides of the pane.
 void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto& condition = getCondition (drawing);
-    const int barBeforePane = findBarBefore (canvas.firstBar, condition);
-    const int barAfterPane = findBarAfter (canvas.lastBar, condition);
+    const auto& condition = getCondition (drawing), &prices = getPrices (drawing);
     std::vector<juce::Point<float>> points;
-    for (int bar = barBeforePane; bar <= barAfterPane; ++bar)
+    addIfKnown (points, canvas.getPoint (findBarBefore (canvas.firstBar, condition), prices));
+    for (int bar = canvas.firstBar; bar <= canvas.lastBar; ++bar)
         if (Canvas::isTrue (condition, bar))
-            addIfKnown (points, canvas.getPoint (bar, getPrices (drawing)));
+            addIfKnown (points, canvas.getPoint (bar, prices));
+    addIfKnown (points, canvas.getPoint (findBarAfter (canvas.lastBar, condition), prices));
     juce::Path path;
     addLine (path, points);
     strokeDrawing (g, path, drawing);
 }
 
-// Draws a line to the price of each bar that meets a condition. The line comes from the bar before it.
+// Draws a line to the price of each bar that meets a condition, from the price of the bar before it.
 void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     juce::Path path;
-    std::vector<juce::Point<float>> line;
-    const auto endLine = [&] { addLine (path, line); line.clear(); };
+    std::optional<juce::Point<float>> priceBefore;
     canvas.forEachBar ([&] (int bar)
     {
-        if (! Canvas::isTrue (getCondition (drawing), bar))
-            endLine();
-        if (const auto price = canvas.getPoint (bar, getPrices (drawing)))
-            line.push_back (*price);
-        else
-            endLine();
+        const auto price = canvas.getPoint (bar, getPrices (drawing));
+        if (Canvas::isTrue (getCondition (drawing), bar) && priceBefore.has_value() && price.has_value())
+        {
+            if (path.getCurrentPosition() != *priceBefore)
+                path.startNewSubPath (*priceBefore);
+            path.lineTo (*price);
+        }
+        priceBefore = price;
     });
-    endLine();
     strokeDrawing (g, path, drawing);
 }
 
@@ -169,19 +168,20 @@ std::optional<PricePair> getPricePair (const Canvas& canvas, const FormulaDraw& 
     return PricePair { *first, *second };
 }
 
-// How wide a stick is, in tenths of a candle's width. Unless the formula says it, the stick is as wide as a candle.
-double getStickWidth (const CDataArray& widths, int bar)
+// How wide a stick is: 10 is as wide as a candle. If the formula gives no width, the stick is as wide as a candle, too.
+double getStickWidth (const FormulaDraw& sticks, int bar)
 {
-    constexpr double widthOfCandle = 10, widest = 1.0e5;                         // far wider than any pane
+    constexpr double widthOfCandle = 10, notGiven = -1, widest = 10000 * widthOfCandle;
+    const auto& widths = sticks.series[3];
     const double width = widths.getValue (bar);
-    const bool isLikeCandle = isMissing (width) || width == -1.0;                // NOLINT: exactly -1
-    return isLikeCandle ? widthOfCandle : std::min (width, widest);
+    const bool isGiven = ! isMissing (width) && width != notGiven;               // NOLINT: exactly
+    return isGiven ? std::min (width, widest) : widthOfCandle;
 }
 
-void paintBox (juce::Graphics& g, juce::Rectangle<int> box, bool isFilled)
+void paintBox (juce::Graphics& g, juce::Rectangle<int> box, bool isBoxFilled)
 {
     const bool hasRoomForOutline = box.getHeight() > 1;
-    if (isFilled || ! hasRoomForOutline)
+    if (isBoxFilled || ! hasRoomForOutline)
         return g.fillRect (box);
     g.saveState();
     g.setColour (getSkinColour (skin::window::background));
@@ -196,23 +196,27 @@ juce::Range<int> getStickPixels (juce::Range<int> candle, double tenthsOfCandle)
     return juce::Range<int>::withStartAndLength (candle.getStart() + (candle.getLength() - width) / 2, width);
 }
 
-// Draws a stick between two prices of a bar: a thin line or a box. If the prices are equal, it is a horizontal line.
-void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing, int bar, const PricePair& prices)
+// Draws a horizontal line, as thick as the formula's pen. It is what remains of a stick between two equal prices.
+void paintFlatStick (juce::Graphics& g, const FormulaDraw& sticks, juce::Range<int> pixels, int y)
 {
-    const auto& widths = drawing.series[3];
-    const double tenthsOfCandle = getStickWidth (widths, bar);
+    const int thickness = juce::roundToInt (getPenThickness (sticks));
+    g.fillRect (pixels.getStart(), y - thickness / 2, pixels.getLength(), thickness);
+}
+
+// Draws a stick between two prices of a bar: a thin line, or a box as wide as the formula wants it.
+void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& sticks, int bar, const PricePair& prices)
+{
+    constexpr double widthOfThinLine = 1;
+    const double width = getStickWidth (sticks, bar);
     const float top = std::min (prices.first.y, prices.second.y), height = std::abs (prices.first.y - prices.second.y);
-    const bool isThinLine = tenthsOfCandle <= 1.0;
-    if (isThinLine)
+    if (width <= widthOfThinLine)
         return g.fillRect (std::floor (prices.first.x), top, 1.0f, height);
-    const auto pixels = getStickPixels (canvas.getPixels (bar), tenthsOfCandle);
-    const juce::Rectangle<int> box (pixels.getStart(), juce::roundToInt (top), pixels.getLength(), std::max (1, juce::roundToInt (height)));
-    const int thickness = juce::roundToInt (getPenThickness (drawing));
+    const auto pixels = getStickPixels (canvas.getPixels (bar), width);
     const bool arePricesEqual = height < 0.05f;
     if (arePricesEqual)
-        return g.fillRect (box.getX(), box.getY() - thickness / 2, box.getWidth(), thickness);
-    const bool isFilled = drawing.numbers[0] < 1.0;
-    paintBox (g, box, isFilled);
+        paintFlatStick (g, sticks, pixels, juce::roundToInt (top));
+    else
+        paintBox (g, { pixels.getStart(), juce::roundToInt (top), pixels.getLength(), std::max (1, juce::roundToInt (height)) }, isFilled (sticks));
 }
 
 // Draws a stick between two prices of each bar that meets a condition.
@@ -288,21 +292,31 @@ void fillBetween (juce::Graphics& g, const std::vector<PricePair>& pairs)
     g.fillPath (area);
 }
 
-// Fills the area between two prices. It reaches from each bar that meets a condition back to the bar before it.
+void fillAndClear (juce::Graphics& g, std::vector<PricePair>& area) { fillBetween (g, area); area.clear(); }
+
+// Widens an area from one bar to the next.
+void addStretch (std::vector<PricePair>& area, const PricePair& bar, const PricePair& nextBar)
+{
+    if (area.empty())
+        area.push_back (bar);
+    area.push_back (nextBar);
+}
+
+// Fills the area between two prices, from each bar that meets a condition back to the bar before it.
 void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     std::vector<PricePair> area;
-    const auto fillArea = [&] { fillBetween (g, area); area.clear(); };
+    std::optional<PricePair> pricesBefore;
     canvas.forEachBar ([&] (int bar)
     {
-        if (! Canvas::isTrue (getCondition (drawing), bar))
-            fillArea();
-        if (const auto prices = getPricePair (canvas, drawing, bar))
-            area.push_back (*prices);
+        const auto prices = getPricePair (canvas, drawing, bar);
+        if (Canvas::isTrue (getCondition (drawing), bar) && pricesBefore.has_value() && prices.has_value())
+            addStretch (area, *pricesBefore, *prices);
         else
-            fillArea();
+            fillAndClear (g, area);
+        pricesBefore = prices;
     });
-    fillArea();
+    fillAndClear (g, area);
 }
 
 PricePair moveSideways (const PricePair& pair, float distance)
@@ -430,21 +444,20 @@ float getSlopeLength (const Canvas& canvas, const FormulaDraw& drawing, int bar)
     return length > 0 ? (float) length : barsAcrossChart;
 }
 
-enum Side { toTheLeft = -1, toTheRight = 1 };
+enum class Side { left, right };
 
 // Adds a sloping line that runs from the price of a bar to the left or to the right.
 void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawing, int bar, Side side)
 {
     const auto& slopes = drawing.series[2];
-    const double startPrice = getPrices (drawing).getValue (bar), risePerBar = slopes.getValue (bar);
-    const auto start = canvas.getPoint (bar, getPrices (drawing));
+    const double price = getPrices (drawing).getValue (bar), risePerBar = slopes.getValue (bar);
+    const auto start = canvas.getPoint (bar, price);
     if (! start.has_value() || isMissing (risePerBar))
         return;
-    const float barsToTheRight = (float) side * getSlopeLength (canvas, drawing, bar);
-    const float endX = start->x + barsToTheRight * canvas.slots.getStep();
-    const double endPrice = startPrice + barsToTheRight * risePerBar;
+    const float length = getSlopeLength (canvas, drawing, bar), barsToEnd = side == Side::right ? length : -length;
+    const double priceAtEnd = price + barsToEnd * risePerBar;
     path.startNewSubPath (*start);
-    path.lineTo (endX, canvas.getY (endPrice));
+    path.lineTo (start->x + barsToEnd * canvas.slots.getStep(), canvas.getY (priceAtEnd));
 }
 
 // Draws sloping lines from the price of each bar that meets a condition: to the right, to the left, or both.
@@ -456,24 +469,21 @@ void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
         if (direction == onlyLeft || direction == leftAndRight)
-            addSlope (path, canvas, drawing, bar, toTheLeft);
+            addSlope (path, canvas, drawing, bar, Side::left);
         if (direction != onlyLeft)
-            addSlope (path, canvas, drawing, bar, toTheRight);
+            addSlope (path, canvas, drawing, bar, Side::right);
     });
     strokeDrawing (g, path, drawing);
 }
 
 struct DrawingPainter { int drawCode; void (*paint) (juce::Graphics&, const Canvas&, const FormulaDraw&); };
 
+using namespace draw_codes;
 constexpr DrawingPainter painters[] {
-    { draw_codes::icons, paintIcons },               { draw_codes::connection, paintConnection },
-    { draw_codes::polyline, paintPolyline },         { draw_codes::sticks, paintSticksBetweenPrices },
-    { draw_codes::texts, paintTexts },               { draw_codes::numbers, paintNumbers },
-    { draw_codes::verticalLines, paintVerticals },   { draw_codes::partLines, paintParts },
-    { draw_codes::region, paintRegion },             { draw_codes::dottedRegion, paintRegion },
-    { draw_codes::candles, paintCandles },           { draw_codes::background, paintBackground },
-    { draw_codes::slopes, paintSlopes },             { draw_codes::planeLine, paintPlaneLine },
-    { draw_codes::band, paintBand }
+    { icons, paintIcons },     { connection, paintConnection }, { polyline, paintPolyline },       { sticks, paintSticksBetweenPrices },
+    { texts, paintTexts },     { numbers, paintNumbers },       { verticalLines, paintVerticals }, { partLines, paintParts },
+    { region, paintRegion },   { dottedRegion, paintRegion },   { candles, paintCandles },         { background, paintBackground },
+    { slopes, paintSlopes },   { planeLine, paintPlaneLine },   { band, paintBand }
 };
 }
 

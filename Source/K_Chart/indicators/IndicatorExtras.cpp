@@ -16,9 +16,6 @@ std::vector<FormulaDraw*> findDrawings (const CResults& outputs)
 
 namespace
 {
-// The arguments that STICKLINE (condition, price, other price) and DRAWICON (condition, price, icon) keep as series.
-enum { conditionArgument = 0, priceArgument = 1, otherPriceArgument = 2, iconArgument = 2 };
-
 bool hasAnyValue (const DayValues& values) { return values.firstValid >= 0; }
 void removeAllValues (CDataArray& series)  { series.firstValid = -1; }
 
@@ -44,7 +41,7 @@ void showAsSticks (FormulaDraw& sticks, const DayValues& markedDays, const DayVa
     zeros.writeTo (sticks.series[otherPriceArgument]);
 }
 
-// Draws these figures as the line of an indicator. False: no day has a figure.
+// Gives these figures to all lines that an indicator draws. False: no day has a figure.
 bool showAsLine (const CResults& outputs, const DayValues& figures)
 {
     for (const auto& output : outputs)
@@ -127,12 +124,12 @@ class ValuationOfIndustry final : public FiguresOf<CExtend_Valuation>           
 class NorthboundBuying final : public FiguresOf<CExtend_Northbound>              // 北向净买
 {
     using FiguresOf::FiguresOf;
-    // Gives the formula the number of shares that foreign investors hold. It reads this number where bars have their opening price.
-    void writeIntoBars (Bars& bars) const override
+    // Gives the formula a copy of the bars in which the shares that foreign investors hold replace the opening prices. It needs no opening prices.
+    void writeIntoBars (Bars& copyOfBars) const override
     {
-        const auto holdings = getFigures (bars).values;
-        for (size_t i = 0; i < bars.size(); ++i)
-            bars[i].open = holdings.empty() ? invalidValue : holdings[i];
+        const auto holdings = getFigures (copyOfBars).values;
+        for (size_t i = 0; i < copyOfBars.size(); ++i)
+            copyOfBars[i].open = holdings.empty() ? invalidValue : holdings[i];
     }
 
     // Removes what was drawn for days on which it isn't known how many shares foreign investors bought. False: it is never known.
@@ -148,12 +145,12 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
         }
         return ! holdings.empty();
     }
-    // Removes the sticks of days on which it isn't known how many shares were bought.
+    // Removes the sticks of days on which it isn't known how many shares were bought, and the room for them on the axis.
     static void removeUnknownDays (FormulaDraw& sticks, const std::vector<double>& holdings)
     {
-        auto& isStickDrawn = sticks.series[conditionArgument], &endsOfSticks = sticks.series[otherPriceArgument];
-        replaceUnknownDays (isStickDrawn, holdings, 0);
-        replaceUnknownDays (endsOfSticks, holdings, invalidValue);               // so that the price axis leaves no room for them
+        constexpr double noStick = 0, noRoomOnAxis = invalidValue;
+        replaceUnknownDays (sticks.series[conditionArgument], holdings, noStick);
+        replaceUnknownDays (sticks.series[otherPriceArgument], holdings, noRoomOnAxis);
     }
     // Replaces the values of days on which it isn't known how many shares were bought.
     static void replaceUnknownDays (CDataArray& series, const std::vector<double>& holdings, double replacement)
@@ -179,16 +176,17 @@ class NorthboundHolding final : public FiguresOf<CExtend_Northbound>            
 class MarginBuying final : public FiguresOf<CExtend_MTrading>                    // 融资净买
 {
     using FiguresOf::FiguresOf;
-    // Draws how much the loans for buying the share grew or fell each day, as sticks and a line. False: this isn't known for any day.
+    // Draws how much the loans for buying the share grew or fell each day, as a line and as red and green sticks. False: no day is known.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto growth = getFigures (bars).netBuying;
-        const auto drawings = findDrawings (outputs);    // first the sticks for growth, then those for decline
-        for (auto* sticks : drawings)
-        {
-            const bool areForGrowth = sticks == drawings.front();
-            showAsSticks (*sticks, areForGrowth ? markDaysNotBelowZero (growth) : markDaysBelowZero (growth), growth);
-        }
+        const auto sticks = findDrawings (outputs);
+        constexpr size_t redSticks = 0;                  // the green ones follow
+        for (size_t i = 0; i < sticks.size(); ++i)
+            if (i == redSticks)
+                showAsSticks (*sticks[i], markDaysNotBelowZero (growth), growth);
+            else
+                showAsSticks (*sticks[i], markDaysBelowZero (growth), growth);
         return showAsLine (outputs, growth);
     }
 };
@@ -254,12 +252,12 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
                 showAsIcons (*drawing, kindsOfInvestors);
         return hasAnyValue (kindsOfInvestors);
     }
-    // Draws an icon on each day that has a value. The value says which icon it is.
+    // Draws an icon at the bottom of the pane for each day that has a value. The value says which icon it is.
     static void showAsIcons (FormulaDraw& icons, const DayValues& values)
     {
         markKnownDays (values).writeTo (icons.series[conditionArgument]);
         values.writeTo (icons.series[iconArgument]);
-        removeAllValues (icons.series[priceArgument]);   // the icons stand at the bottom of the pane
+        removeAllValues (icons.series[priceArgument]);   // they don't stand at prices
     }
 };
 
@@ -281,7 +279,7 @@ PublishedFigures::PublishedFigures (std::shared_ptr<ExtendReader> source, std::f
     : reader (std::move (source)), changes (reader->changed.subscribe (std::move (onChanged))) {}
 
 // The figures that an indicator needs beyond the bars of the chart, such as valuations. Null: it needs none.
-std::unique_ptr<PublishedFigures> makeExtraData (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged)
+std::unique_ptr<PublishedFigures> makePublishedFigures (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged)
 {
     const auto* entry = findRow (entries, &Entry::indicator, indicator);
     return entry != nullptr ? entry->make (bars, std::move (onChanged)) : nullptr;

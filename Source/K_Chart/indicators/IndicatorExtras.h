@@ -32,6 +32,9 @@ private:
     CallbackHandle changes;
 };
 
+// The arguments that STICKLINE (condition, price, other price) and DRAWICON (condition, price, icon) keep as series.
+enum { conditionArgument = 0, priceArgument = 1, otherPriceArgument = 2, iconArgument = 2 };
+
 std::vector<FormulaDraw*> findDrawings (const CResults& outputs);    // such as sticks and icons
 
-std::unique_ptr<PublishedFigures> makeExtraData (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged);
+std::unique_ptr<PublishedFigures> makePublishedFigures (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged);

@@ -103,34 +103,36 @@ juce::Rectangle<float> moveIntoPane (const IndicatorCanvas& canvas, juce::Rectan
     return canvas.moveIntoPane (squareWithPen).reduced (penThickness / 2);
 }
 
-// Calls the function with a square around each value, in which a cross or circle is drawn. The squares are about as wide as a candle.
-template <typename Function> void forEachSquare (const IndicatorCanvas& canvas, const FormulaLine& line, Function function)
+// Makes a square around each value on show. The squares are about as wide as a candle.
+std::vector<juce::Rectangle<float>> makeSquares (const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     constexpr float smallest = 4, largest = 16;
     const float widthOfCandle = canvas.slots.body, width = juce::jlimit (smallest, largest, widthOfCandle);
-    const juce::Rectangle<float> square (width, width);
+    std::vector<juce::Rectangle<float>> squares;
     canvas.forEachBar ([&] (int bar)
     {
-        if (const auto value = canvas.getPoint (bar, *line.data))
-            function (moveIntoPane (canvas, square.withCentre (*value), getPenThickness (line)));
+        if (const auto centre = canvas.getPoint (bar, *line.data))
+            squares.push_back (moveIntoPane (canvas, juce::Rectangle<float> (width, width).withCentre (*centre), getPenThickness (line)));
     });
+    return squares;
 }
 
 void paintCircles (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     juce::Path circles;
-    forEachSquare (canvas, line, [&] (juce::Rectangle<float> square) { circles.addEllipse (square); });
+    for (const auto& square : makeSquares (canvas, line))
+        circles.addEllipse (square);
     g.strokePath (circles, juce::PathStrokeType (getPenThickness (line)));
 }
 
 void paintCrosses (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     juce::Path crosses;
-    forEachSquare (canvas, line, [&] (juce::Rectangle<float> square)
+    for (const auto& square : makeSquares (canvas, line))
     {
         crosses.addLineSegment ({ square.getTopLeft(), square.getBottomRight() }, getPenThickness (line));
         crosses.addLineSegment ({ square.getBottomLeft(), square.getTopRight() }, getPenThickness (line));
-    });
+    }
     g.fillPath (crosses);
 }
 

@@ -28,23 +28,28 @@ bool suitsSecurity (const Rule& rule, const v1::ObjInfo& security)
 
 // Whether an indicator shows what investors from Hong Kong do, but they can't buy this share.
 bool lacksStockConnect (const Rule& rule, const v1::ObjInfo& security) { return rule.onlyStockConnect && ! security.checkLuGuTong (stockConnect); }
+
+juce::String complainAboutPeriod()   { return "本指标不适用于当前周期"_s; }
+juce::String complainAboutSecurity() { return "本指标不适用于当前品种"_s; }
+
+// If neither the period nor the security is right, the user reads only one of the complaints.
+juce::String chooseComplaint (const CFormula& formula) { return formula.onMainChart ? complainAboutPeriod() : complainAboutSecurity(); }
 }
 
-// Tells the user why an indicator can't be shown for the security or period in the chart. Empty: it can.
+// The notice that an indicator isn't made for the period or the security in the chart. Empty: it is.
 juce::String getMisfitNotice (const CFormula_Data& data)
 {
     const auto& security = data.getBars().getSecurity();
     const auto* rule = findRow (rules, &Rule::indicator, data.getFormulaName());
     if (rule == nullptr || security.code.empty())
         return {};
-    const juce::String wrongPeriod = "本指标不适用于当前周期"_s, wrongSecurity = "本指标不适用于当前品种"_s;
     const bool isPeriodRight = suitsPeriod (*rule, data.getBars().getPeriod()), isSecurityRight = suitsSecurity (*rule, security);
     if (! isPeriodRight && ! isSecurityRight)
-        return data.getFormula()->onMainChart ? wrongPeriod : wrongSecurity;
+        return chooseComplaint (*data.getFormula());
     if (! isPeriodRight)
-        return wrongPeriod;
+        return complainAboutPeriod();
     if (! isSecurityRight)
-        return wrongSecurity;
+        return complainAboutSecurity();
     return lacksStockConnect (*rule, security) ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
 }
 

@@ -161,17 +161,17 @@ static bool isBeginningOfNumber (const juce::String& text, bool mayBeNegative)
     return digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.') && (mayBeNegative || ! isNegative);
 }
 
-// Checks what the user has typed so far as the value of a parameter.
+// Checks what the user has typed so far as the value of a parameter. Too large a number gives way to the default value.
 TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text)
 {
     if (! isBeginningOfNumber (text, /*mayBeNegative*/ param.minimum < 0))
         return { .result = TypedNumber::refused, .complaint = "非法输入，请重新输入数字"_s };
-    const bool hasDigits = text.isNotEmpty() && text != "-";
+    if (text.isEmpty() || text == "-")
+        return { .result = TypedNumber::unfinished };
     const float value = text.getFloatValue();
-    if (hasDigits && isPermitted (param, value))
+    if (isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
-    const bool isTooLarge = hasDigits && value > param.maximum;
-    if (! isTooLarge)
+    if (value <= param.maximum)                          // too small a number may grow by further digits
         return { .result = TypedNumber::unfinished };
     return { .result = TypedNumber::refused, .value = param.defaultValue, .complaint = complainAbout ("最大值"_s, param.maximum),
              .replacement = juce::String (formatParamValue (param.defaultValue)) };

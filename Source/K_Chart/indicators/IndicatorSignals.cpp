@@ -44,13 +44,17 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
 {
     const auto& candle = getCandle (canvas, bar);
     const float length = hasArrow (signal) ? 14 : 5, x = canvas.getX (bar);
-    const float tipY = isToBuy (signal) ? getTopOfMarkBelow (canvas, candle.low, length) : canvas.getY (candle.high);
-    const float endY = isToBuy (signal) ? tipY + length : tipY - length;
+    float tipY = canvas.getY (candle.high), startY = tipY - length;
+    if (isToBuy (signal))
+    {
+        tipY = getTopOfMarkBelow (canvas, candle.low, length);
+        startY = tipY + length;
+    }
     constexpr float halfWidth = 5, shaftWidth = 5, headWidth = 10, headLength = 10;
     if (hasArrow (signal))
-        marks.addArrow ({ x, endY, x, tipY }, shaftWidth, headWidth, headLength);
+        marks.addArrow ({ x, startY, x, tipY }, shaftWidth, headWidth, headLength);
     else
-        marks.addTriangle (x - halfWidth, endY, x, tipY, x + halfWidth, endY);
+        marks.addTriangle (x - halfWidth, startY, x, tipY, x + halfWidth, startY);
 }
 
 // Adds a small triangle that points from the left at the price at which a trading system buys or sells after a signal.

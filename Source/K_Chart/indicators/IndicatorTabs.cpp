@@ -152,14 +152,14 @@ void CK_FormulaTools::followRights()
     rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { rightsRead(); });
 }
 
-// Shows the indicators that the user may use now. If his rights have changed since he signed in, opens the tab with restricted indicators.
+// The user's rights were loaded. If they have changed since he signed in, the tab opens whose indicators depend on them.
 void CK_FormulaTools::rightsRead()
 {
-    const auto formerRights = knownRights;
-    knownRights = listRights();
-    if (knownRights == formerRights)
+    const auto rights = listRights();
+    if (rights == knownRights)
         return;
-    const bool hasJustSignedIn = formerRights.isEmpty();
+    const bool hasJustSignedIn = knownRights.isEmpty();
+    knownRights = rights;
     if (hasJustSignedIn)
         showEntriesOfActiveTab();
     else

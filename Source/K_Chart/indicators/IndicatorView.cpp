@@ -48,14 +48,15 @@ void paintLineOrMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const F
         paintLine (g, canvas, line, colour);
 }
 
-// Adds what kinds of investors bought the share at each bar, by the bar's place in the pane.
-void addBuyers (const IndicatorCanvas& canvas, const FormulaDraw& drawing, std::map<float, int>& buyersByX)
+// Adds the kinds of investors who bought the share at each bar: one bit for each kind, by the x of the bar.
+void addBuyers (const IndicatorCanvas& canvas, const FormulaDraw& icons, std::map<float, int>& buyersByX)
 {
-    const auto& areBuyersKnown = drawing.series[0], &kindsOfBuyers = drawing.series[2];
+    const auto& areBuyersKnown = icons.series[conditionArgument], &buyers = icons.series[iconArgument];
     canvas.forEachBarMeeting (areBuyersKnown, [&] (int bar)
     {
-        if (kindsOfBuyers.getValue (bar) >= 1)
-            buyersByX[canvas.getX (bar)] = (int) kindsOfBuyers.getValue (bar);
+        const bool hasBuyers = buyers.getValue (bar) >= 1;
+        if (hasBuyers)
+            buyersByX[canvas.getX (bar)] = (int) buyers.getValue (bar);
     });
 }
 

@@ -17,10 +17,16 @@ constexpr int titleGap = 15, leftMargin = 10, topOfButton = 1;
 // Some indicators are made for certain securities and periods only.
 bool suitsChart (const CFormula_Data& data) { return getMisfitNotice (data).isEmpty(); }
 
+// There is room for three titles: of a trading system, a selection, and an indicator. All other formulas count as indicators.
+int getTypeOfTitle (const CFormula& formula)
+{
+    return formula.formulaType == trading || formula.formulaType == selection ? formula.formulaType : indicator;
+}
+
 // The title of a formula above the candles: "BOLL(20,2)", or only the name of a selection or trading system.
 juce::String makeFormulaTitle (const CFormula& formula)
 {
-    if (formula.formulaType == selection || formula.formulaType == trading)
+    if (getTypeOfTitle (formula) != indicator)
         return juce::String (formula.getName());
 
     // The program's own averages need no title: their values have names such as "MA5".
@@ -36,35 +42,16 @@ juce::String makeFormulaTitle (const CFormula& formula)
 Title_Legend::Title_Legend()
 {
     setInterceptsMouseClicks (false, true);
-    learnButton.onClick = [this]
-    {
-        if (listener != nullptr)
-            listener->learnButtonClicked();
-    };
+    learnButton.onClick = [this] { if (listener != nullptr) listener->learnButtonClicked(); };
     addChildComponent (learnButton);
 }
 
 Title_Legend::~Title_Legend() = default;
 
-void Title_Legend::setCaption (const juce::String& name)
-{
-    securityName = name;
-    resized();
-}
+void Title_Legend::setCaption (const juce::String& name)                   { securityName = name; resized(); }
+void Title_Legend::setSubCaption (const juce::String& period)              { periodName = period; resized(); }
+void Title_Legend::setItems (const std::vector<OverlayLegend>& newItems)   { otherSecurities = newItems; resized(); }
 
-void Title_Legend::setSubCaption (const juce::String& period)
-{
-    periodName = period;
-    resized();
-}
-
-void Title_Legend::setItems (const std::vector<OverlayLegend>& newItems)
-{
-    otherSecurities = newItems;
-    resized();
-}
-
-//======================================================================================================================
 Title_Legend::Title::Title()
 {
     label.setFont (makeYaHeiFont (15.0f));
@@ -79,20 +66,14 @@ void Title_Legend::showFormulaTitle (CFormula_Data& shown)
     if (formula == nullptr)
         return;
 
-    const bool givesSignals = formula->formulaType == trading || formula->formulaType == selection;
-    const int typeOfTitle = givesSignals ? formula->formulaType : indicator;
-    auto& title = titles[typeOfTitle];
+    auto& title = titles[getTypeOfTitle (*formula)];
     title.data = &shown;
     title.label.listener = this;
-    addChildComponent (title.label);
+    addAndMakeVisible (title.label);
     updateLegend();
 }
 
-void Title_Legend::removeTitle (int formulaType)
-{
-    titles.erase (formulaType);
-    updateLegend();
-}
+void Title_Legend::removeTitle (int formulaType) { titles.erase (formulaType); updateLegend(); }
 
 // Writes the titles and the indicator's values anew. An indicator that doesn't suit the present security or period has neither.
 void Title_Legend::updateLegend()
@@ -111,11 +92,7 @@ void Title_Legend::updateLegend()
 }
 
 // Shows or hides the title and the values of the indicator over the candles. The user has shown or hidden the indicator itself.
-void Title_Legend::setValuesVisible (bool visible)
-{
-    isIndicatorVisible = visible;
-    updateLegend();
-}
+void Title_Legend::setValuesVisible (bool visible) { isIndicatorVisible = visible; updateLegend(); }
 
 // The button 学指标 shows films about indicators. It stays hidden in a program without films.
 void Title_Legend::setButtonVisible (bool visible)
@@ -132,7 +109,6 @@ void Title_Legend::iconClicked (QZLabel& clicked)
             return listener->titleClicked (type);        // which may delete the title
 }
 
-//======================================================================================================================
 // Writes the names of the security, of its period, and of the other securities in the chart, each in its colour.
 void Title_Legend::writeNames()
 {
