@@ -1,32 +1,32 @@
 #include "QZ_Common/Channel.h"
 
-#include <fstream>
-
 #include <boost/property_tree/ini_parser.hpp>
 
 #include "QZ_Common/Text.h"
 
-// Where the user downloaded the program, as channel.ini beside the program says. Without this file, the usual channel is meant.
-Channel readChannel()
+namespace
 {
-    static const auto channel = []
-    {
-        Channel result;
-        try
-        {
-            boost::property_tree::ptree file;
-            std::ifstream stream ("channel.ini");
-            boost::property_tree::read_ini (stream, file);
+// A file that was cut off within the id lacks the section "run", which comes after it.
+bool hasWholeId (const boost::property_tree::ptree& file) { return file.count ("run") > 0; }
 
-            result.name = decodeGbk (file.get ("channel.name", std::string()));
-            const bool isCutOff = file.count ("run") == 0;           // without this last section, the id may lack digits, too
-            if (! isCutOff)
-                result.id = file.get ("channel.id", result.id);
-        }
-        catch (const boost::property_tree::ptree_error&)
-        {
-        }
-        return result;
-    }();
+// Reads from channel.ini where the user downloaded the program. Without this file, the usual channel is meant.
+Channel readChannelFile()
+{
+    boost::property_tree::ptree file;
+    try
+    {
+        boost::property_tree::read_ini ("channel.ini", file);
+    }
+    catch (const boost::property_tree::ptree_error&)
+    {
+        return {};
+    }
+    Channel channel;
+    channel.name = decodeGbk (file.get ("channel.name", std::string()));
+    if (hasWholeId (file))
+        channel.id = file.get ("channel.id", channel.id);
     return channel;
 }
+}
+
+Channel readChannel() { static const auto channel = readChannelFile(); return channel; }

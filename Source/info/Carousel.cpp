@@ -105,19 +105,19 @@ std::vector<CSellComponent::Advert> CSellComponent::readAdverts (const juce::var
 }
 
 // Shows an older advert, if there is one, until the picture of the new advert has been downloaded.
-void CSellComponent::showOlderAdvertBefore (const Advert& newAdvert)
+void CSellComponent::showPlaceholderFor (const Advert& newAdvert)
 {
     if (! olderAdvert.image.isValid())
         return;
     auto placeholder = olderAdvert;
-    placeholder.replacedBy = newAdvert.address;
+    placeholder.placeholderFor = newAdvert.address;
     adverts.push_back (placeholder);
 }
 
 // Downloads the picture of a new advert.
 void CSellComponent::fetchPicture (const Advert& advert)
 {
-    showOlderAdvertBefore (advert);
+    showPlaceholderFor (advert);
     ++runningDownloads;
     cache.fetch (advert.address, [self = SafePointer (this), advert] (const juce::Image& image)
     {
@@ -132,7 +132,7 @@ void CSellComponent::pictureArrived (const Advert& newAdvert)
     --runningDownloads;
     if (newAdvert.image.isValid())
     {
-        const auto placeholder = std::ranges::find (adverts, newAdvert.address, &Advert::replacedBy);
+        const auto placeholder = std::ranges::find (adverts, newAdvert.address, &Advert::placeholderFor);
         if (placeholder != adverts.end())
             adverts.erase (placeholder);
         adverts.push_back (newAdvert);

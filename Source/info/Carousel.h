@@ -25,14 +25,14 @@ private:
     {
         juce::String address {}, link {};                // of the picture, and of the web page that a click opens
         juce::Image image {};
-        juce::String replacedBy {};                      // address of the new picture that will take its place
+        juce::String placeholderFor {};                  // address of the new picture that will take its place
     };
     class Picture;
     class Dot;
 
     void dataArrived() override;
     std::vector<Advert> readAdverts (const juce::var& answer) const;
-    void showOlderAdvertBefore (const Advert& newAdvert);
+    void showPlaceholderFor (const Advert& newAdvert);
     void fetchPicture (const Advert& advert);
     void pictureArrived (const Advert& newAdvert);
     void rememberAdverts() const;

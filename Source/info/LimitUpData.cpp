@@ -102,11 +102,7 @@ LimitUp_InfoData::LimitUp_InfoData()
 void LimitUp_InfoData::requestStockList() { loadAndUpdate (getShareChanges(), limitUpShares::get); }
 
 // Loads the list of sectors that have shares at their price limit, and keeps it up to date.
-void LimitUp_InfoData::requestBlockList()
-{
-    listsSectors = true;
-    loadAndUpdate (getSectorChanges(), limitUpShares::getList);
-}
+void LimitUp_InfoData::requestBlockList() { listsSectors = true; loadAndUpdate (getSectorChanges(), limitUpShares::getList); }
 
 // Loads the whole list, and then keeps it up to date.
 void LimitUp_InfoData::loadAndUpdate (JsonFeed& changes, LibraryQuestion::Call loadWholeList)

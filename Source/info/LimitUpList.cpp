@@ -72,14 +72,13 @@ void LimitUp_InfoComponent::scrollToFormerEvents (int formerPosition)
         list.getViewport()->setViewPosition (0, formerPosition + rowBelowNewEvents * rowHeight);
 }
 
-// Remembers the latest event. On a new day, events are numbered from 1 again, and none is selected.
+// Remembers the number of the latest event. If it has become lower, a new day has begun, and no event is selected any longer.
 void LimitUp_InfoComponent::updateLatestEvent()
 {
-    const int latest = getNumRows() > 0 ? data.getStocks().front().rowNum : noEvent;
-    const bool hasNewDayBegun = latest < latestKnownEvent;
-    if (hasNewDayBegun)
+    const int formerLatestEvent = latestKnownEvent;
+    latestKnownEvent = getNumRows() > 0 ? data.getStocks().front().rowNum : noEvent;
+    if (latestKnownEvent < formerLatestEvent)
         selectedEvent = noEvent;
-    latestKnownEvent = latest;
 }
 
 void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)

@@ -14,21 +14,22 @@ public:
     // Loads adverts, and shows them in a dialog until the user closes it.
     MarketingPopup (juce::Component& owner, std::function<void (const juce::String& link)> onLink) : mainWindow (&owner)
     {
-        popup->adverts.onLink = std::move (onLink);
-        popup->adverts.onAdvertsShown = [this] { showDialog(); };
-        popup->dialog.onClose = [this] { destroyLater (std::move (popup)); };
+        dialogWithAdverts->adverts.onLink = std::move (onLink);
+        dialogWithAdverts->adverts.onAdvertsShown = [this] { showDialog(); };
+        dialogWithAdverts->dialog.onClose = [this] { destroyLater (std::move (dialogWithAdverts)); };
     }
 
 private:
-    // Shows the dialog over the main window, once. It becomes a part of that window only when it is visible, or it would take the keyboard.
+    // Shows the dialog over the main window, once. It is shown before it is added to that window, or else it would take the keyboard.
     void showDialog()
     {
         if (wasShown || mainWindow == nullptr)
             return;
         wasShown = true;
-        auto& dialog = popup->dialog;
+        auto& dialog = dialogWithAdverts->dialog;
         dialog.showNonModal();
-        dialog.setTopLeftPosition (mainWindow->getWidth() / 3, static_cast<int> (mainWindow->getHeight() / 2.3));
+        const juce::Point nearMiddle (mainWindow->getWidth() / 3, static_cast<int> (mainWindow->getHeight() / 2.3));
+        dialog.setTopLeftPosition (nearMiddle);
         mainWindow->addChildComponent (dialog);
     }
 
@@ -44,13 +45,13 @@ private:
         void activeWindowStatusChanged() override {}
     };
 
-    struct Popup
+    struct DialogWithAdverts
     {
         CSellComponent adverts;
         Dialog dialog { adverts };
     };
     const juce::Component::SafePointer<juce::Component> mainWindow;
-    std::unique_ptr<Popup> popup = std::make_unique<Popup>();
+    std::unique_ptr<DialogWithAdverts> dialogWithAdverts = std::make_unique<DialogWithAdverts>();
     bool wasShown = false;
 };
 }

@@ -53,11 +53,11 @@ int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositio
 void CNewsListView::refresh()
 {
     data.refresh();
-    topArticle = findTopArticle();
+    rememberTopArticle();
     requestArticlesInSight();
 }
 
-void CNewsListView::listWasScrolled() { topArticle = findTopArticle(); requestArticlesInSight(); }
+void CNewsListView::listWasScrolled() { rememberTopArticle(); requestArticlesInSight(); }
 
 // The first article that the user sees. Its id is empty if the list isn't scrolled, or if the article hasn't come yet.
 CNewsListView::TopArticle CNewsListView::findTopArticle() const
@@ -68,7 +68,7 @@ CNewsListView::TopArticle CNewsListView::findTopArticle() const
     return isScrolled && article != nullptr ? TopArticle { article->id, row } : TopArticle();
 }
 
-// Articles have come. The user goes on reading where he was, even if new articles have moved the others down.
+// Shows the articles that have come. The user goes on reading where he was, even if new articles have moved the others down.
 void CNewsListView::listArrived()
 {
     hasFailed = false;
@@ -79,7 +79,7 @@ void CNewsListView::listArrived()
     else if (topArticle.id.isNotEmpty())
         scrollToTopArticle();
     else
-        topArticle = findTopArticle();
+        rememberTopArticle();
     requestArticlesInSight();
     repaint();
 }

@@ -28,6 +28,7 @@ private:
     struct TopArticle { juce::String id {}; int row = 0; };
     int  getTopRow() const;
     TopArticle findTopArticle() const;
+    void rememberTopArticle() { topArticle = findTopArticle(); }
     void requestArticlesInSight() { data.request (getTopRow()); }
     void refresh();
     void returnToPlaceOfLastVisit();

@@ -125,11 +125,7 @@ RollingNewsComponent::RollingNewsComponent()
 RollingNewsComponent::~RollingNewsComponent() = default;
 
 // Takes over news that have just been published, in place of all earlier ones.
-void RollingNewsComponent::newNewsArrived (const std::string& json)
-{
-    earlierNews.cancel();
-    takeNews (parseJson (json)["ShangShiGongSiXinWen"]);
-}
+void RollingNewsComponent::newNewsArrived (const std::string& json) { earlierNews.cancel(); takeNews (parseJson (json)["ShangShiGongSiXinWen"]); }
 
 // The server has sent the newest headlines. They will be shown when the present headlines have passed.
 void RollingNewsComponent::takeNews (const juce::var& news)

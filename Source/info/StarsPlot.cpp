@@ -81,10 +81,7 @@ void CStarsXCoord::computeTicks()
     ticks.clear();
     const bool hasValues = ! isZero (maxValue) || ! isZero (minValue);
     if (! hasValues)
-    {
-        ticks.push_back ({ 0, firstTickX });
-        return;
-    }
+        return ticks.push_back ({ 0, firstTickX });
     const double span = maxValue - minValue;
     const int steps = countTicks (span) - 1;
     for (int i = 0; i < steps; ++i)

@@ -99,11 +99,7 @@ bool StatusComponent::editorKeyPressed (const juce::KeyPress& key, const juce::S
 }
 
 // A click into the empty field shows what the user has searched for before.
-void StatusComponent::editorClicked()
-{
-    placePopup();
-    searchList.loadHistory (pickedShares | pickedSectors | pickedIndicators | pickedIndices);
-}
+void StatusComponent::editorClicked() { placePopup(); searchList.loadHistory (pickedShares | pickedSectors | pickedIndicators | pickedIndices); }
 
 // Opens the share, the indicator or the function of the program that the user has found.
 void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String&)
@@ -136,17 +132,21 @@ void StatusComponent::refreshClock()
     clockText = text;
 }
 
-// Runs each second. The end of each minute is reported with a number, which runs from 0 to 10080 (a week) and then begins anew.
+// Numbers the minutes since the program started. After a week, the numbers begin with 0 again.
+static int getNumberOfMinute (int secondsSinceStart)
+{
+    constexpr int highestNumber = 7 * 24 * 60;
+    const int earlierMinutes = secondsSinceStart / 60 - 1;
+    return earlierMinutes % (highestNumber + 1);
+}
+
+// Refreshes the clock each second, and reports the end of each minute.
 void StatusComponent::timerCallback()
 {
     refreshClock();
     ++seconds;
-    const bool isMinuteOver = seconds % 60 == 0;
-    if (! isMinuteOver)
-        return;
-    constexpr int highestNumber = 7 * 24 * 60;
-    const int minute = seconds / 60 - 1;
-    runCallback (onMinuteTick, minute % (highestNumber + 1));
+    if (seconds % 60 == 0)
+        runCallback (onMinuteTick, getNumberOfMinute (seconds));
 }
 
 void StatusComponent::resized()

@@ -27,15 +27,16 @@ bool isKeyWord (const juce::String& text)
     return text.isNotEmpty() && text.containsOnly ("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
 }
 
-// Values between these two limits are rounded to `number`. For 3, the limits lie just below 2.5, which is rounded to 3, and 3.5, which isn't.
+// Values between these two limits are rounded to `number`. Halves are rounded away from zero, so both limits lie a tiny bit nearer to zero.
 std::pair<double, double> getLimitsBeforeRounding (double number, int decimals)
 {
     const double half = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6)), tiny = 1e-6 * half;
+    const double lower = number - half, upper = number + half;
     if (number > 0)
-        return { number - half - tiny, number + half - tiny };
+        return { lower - tiny, upper - tiny };
     if (number < 0)
-        return { number - half + tiny, number + half + tiny };
-    return { -half, half };
+        return { lower + tiny, upper + tiny };
+    return { lower, upper };
 }
 
 // Can the exchange check this condition? It knows no formulas, and needs the name of a figure and the values.

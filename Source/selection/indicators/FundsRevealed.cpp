@@ -8,28 +8,37 @@
 
 namespace
 {
-constexpr int sidebarWidth = 26, conditionsHeight = 50, lineWidth = 1;
-constexpr int largestUpperHeight = 424, leastUpperHeight = 200;
+constexpr int sidebarWidth = 26, conditionsHeight = 50, lineWidth = 1, largestUpperHeight = 424, leastUpperHeight = 200;
 const auto pageTitle = "资金揭秘"_s, lowerTitle = "抢筹股票池"_s;
+const juce::Identifier kindKey ("curFundsType"), serverChoosesKey ("complex"), largestFirstKey ("FundsTop"), lowerListUsedLastKey ("Chosen");
 
 // The server's names for the kinds of funds, and its keys for the sums that they spend on a share. Numbered as in sharePools::StrategyPool.
 struct FundsKind { int number; const char *name, *sumKey; FundsRecord::Buyer buyer; };
 constexpr FundsKind fundsKinds[] { { 0, "gaoguan", "executiveFunds", FundsRecord::executives }, { 1, "longhu", "seatFouds", FundsRecord::seats },
                                    { 2, "zhuli", "daDanFouds", FundsRecord::mainForce } };
 
-// Reads from the records of a pool who buys each share, and for how much. `sumKey` is the server's key for the sum in a record.
+// Reads which kinds of investors buy a share. The server's record of the share has a 1 for each of them.
+int readBuyers (const juce::var& record)
+{
+    int buyers = 0;
+    for (const auto& kind : fundsKinds)
+        if (readInt (record, kind.name) == 1)
+            buyers |= kind.buyer;
+    return buyers;
+}
+
+// Whether a share is also in one of the pools 目标股池 and 精选股池.
+bool isInStrategyPool (const juce::var& record) { return readInt (record, "msjcMb") > 0 || readInt (record, "msjcJx") > 0; }
+
+// Reads who buys each share of a pool, and for how much. `sumKey` is the server's key for the sum.
 FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sumKey)
 {
     FundsTable purchases;
     for (const auto& code : pool.getCodes())
     {
         const auto record = pool.getItem (code);
-        int buyers = 0;
-        for (const auto& kind : fundsKinds)
-            if (readInt (record, kind.name) == 1)
-                buyers |= kind.buyer;
-        const bool isInStrategy = readInt (record, "msjcMb") > 0 || readInt (record, "msjcJx") > 0;              // of 目标股池 or 精选股池
-        purchases[juce::String (code)] = { .amount = readDouble (record, sumKey), .buyers = buyers, .isInStrategy = isInStrategy };
+        purchases[juce::String (code)] = { .amount = readDouble (record, sumKey), .buyers = readBuyers (record),
+                                           .isInStrategy = isInStrategyPool (record) };
     }
     return purchases;
 }
@@ -59,16 +68,18 @@ void CFundsRevealed::createLists()
     lowerList = showListIn (lowerPanel, { .componentName = getComponentName() + "Contested", .groupName = lowerTitle }, ListKind::contested);
     lastUsedList = upperList;
     for (auto* list : { upperList, lowerList })
-        showSelectionInOtherPanels (*this, list->getShareList(), [this, list]
-        {
-            const bool isSelectedByUser = list->hasKeyboardFocus (true);
-            if (isSelectedByUser)
-                lastUsedList = list;
-        });
+        showSelectionInOtherPanels (*this, list->getShareList(), [this, list] { rememberIfUsed (*list); });
 
     lowerList->getHead().setCaption (lowerTitle);
     lowerList->onFundsTopChanged = [this] (bool) { showUserChoice(); requestLowerList(); };
     offerPastResults();
+}
+
+// Remembers the list in which a share was just selected. Without the keyboard, the list has selected the share by itself, not the user.
+void CFundsRevealed::rememberIfUsed (CExtendSelectStockResult& list)
+{
+    if (list.hasKeyboardFocus (true))
+        lastUsedList = &list;
 }
 
 // Adds a button to each list that shows how its shares did in the past.
@@ -131,16 +142,21 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
 // Restores the user's choices from his last visit.
 void CFundsRevealed::restoreChoice (const juce::var& state)
 {
-    userChoice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", userChoice.kind));
+    userChoice.kind = juce::jlimit (0, kinds - 1, readInt (state, kindKey, userChoice.kind));
     userChoice.signal = readText (state, "choiceFormula");
-    for (const auto& entry : readElements (state, "conditions"))
-        if (const int kind = readInt (entry, "fundsType"); juce::isPositiveAndBelow (kind, kinds))
-            userChoice.conditions[kind] = { .first = readBool (entry, "firstCondition"), .second = readBool (entry, "secondCondition"),
-                                            .serverChooses = readBool (entry, "complex") };
+    for (const auto& conditionsOfKind : readElements (state, "conditions"))
+        restoreConditions (conditionsOfKind);
+    lowerList->getHead().setFundsTop (readBool (state, largestFirstKey));
+    lastUsedList = readInt (state, lowerListUsedLastKey) == 1 ? lowerList : upperList;
+}
 
-    const bool areLargestSumsFirst = readBool (state, "FundsTop"), wasLowerListUsedLast = readInt (state, "Chosen") == 1;
-    lowerList->getHead().setFundsTop (areLargestSumsFirst);
-    lastUsedList = wasLowerListUsedLast ? lowerList : upperList;
+// Restores the conditions that the user had chosen for one kind of investors.
+void CFundsRevealed::restoreConditions (const juce::var& state)
+{
+    const int kind = readInt (state, "fundsType");
+    if (juce::isPositiveAndBelow (kind, kinds))
+        userChoice.conditions[kind] = { .first = readBool (state, "firstCondition"), .second = readBool (state, "secondCondition"),
+                                        .serverChooses = readBool (state, serverChoosesKey) };
 }
 
 // Keeps the user's choices for his next visit.
@@ -151,12 +167,12 @@ juce::var CFundsRevealed::getPageState() const
     {
         const auto& chosen = userChoice.conditions[kind];
         conditionsOfKinds.add (makeObject ({ { "fundsType", kind }, { "firstCondition", chosen.first }, { "secondCondition", chosen.second },
-                                             { "complex", chosen.serverChooses } }));
+                                             { serverChoosesKey, chosen.serverChooses } }));
     }
     const juce::Array<juce::var> listStates { upperList->getShareList().getListState(), lowerList->getShareList().getListState() };
-    const bool areLargestSumsFirst = lowerList->getHead().isFundsTopOn(), wasLowerListUsedLast = lastUsedList == lowerList;
-    juce::NamedValueSet state { { "conditions", conditionsOfKinds }, { "Lists", listStates }, { "FundsTop", areLargestSumsFirst },
-                                { "curFundsType", userChoice.kind }, { "Chosen", wasLowerListUsedLast ? 1 : 0 } };
+    juce::NamedValueSet state { { "conditions", conditionsOfKinds }, { "Lists", listStates },
+                                { largestFirstKey, lowerList->getHead().isFundsTopOn() }, { kindKey, userChoice.kind },
+                                { lowerListUsedLastKey, lastUsedList == lowerList ? 1 : 0 } };
     if (userChoice.signal.isNotEmpty())
         state.set ("choiceFormula", userChoice.signal);
     return makeObject (state);
@@ -201,19 +217,22 @@ void CFundsRevealed::letUserChooseConditions()
             conditionsOfKind = {};
 }
 
-// Takes over the conditions that the user has changed. If he lets the server choose the shares, all his own conditions are cleared.
+// Takes over the conditions that the user has changed.
 void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
 {
-    auto& conditionsOfKind = userChoice.conditions[userChoice.kind];
     if (state.serverChooses)
-    {
-        userChoice.signal.clear();
-        std::ranges::fill (userChoice.conditions, CAppendCondition::State());
-        conditionsOfKind.serverChooses = true;
-    }
+        letServerChoose();
     else
-        conditionsOfKind = state;
+        userChoice.conditions[userChoice.kind] = state;
     requestForUpperList();
+}
+
+// Lets the server choose the shares. The user's own conditions can't be combined with this, so none of them stays.
+void CFundsRevealed::letServerChoose()
+{
+    Choice newChoice { .kind = userChoice.kind };
+    newChoice.conditions[newChoice.kind].serverChooses = true;
+    userChoice = newChoice;
 }
 
 // Clears the chosen signal, if the user confirms this.
@@ -293,11 +312,7 @@ void CFundsRevealed::showPurchases (CExtendSelectStockResult& list, const PoolDa
     showUpdateTime();
 }
 
-void CFundsRevealed::showUpdateTime()
-{
-    for (auto* list : { upperList, lowerList })
-        list->setUpdateTime (lowerPool.getUpdateTime());
-}
+void CFundsRevealed::showUpdateTime() { for (auto* list : { upperList, lowerList }) list->setUpdateTime (lowerPool.getUpdateTime()); }
 
 void CFundsRevealed::resized()
 {

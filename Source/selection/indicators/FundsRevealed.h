@@ -34,12 +34,15 @@ private:
 
     BaseComponent* getMainInnerPanel() const override { return lastUsedList; }
     void createLists();
+    void rememberIfUsed (CExtendSelectStockResult& list);
     void offerPastResults();
     void subscribeToPools();
     void restoreChoice (const juce::var& state);
+    void restoreConditions (const juce::var& state);
     void fillSidebar (const juce::var& settings);
     bool chooseKind (const juce::String& name);
     void letUserChooseConditions();
+    void letServerChoose();
     void changeConditions (const CAppendCondition::State& state);
     void clearSignal();
     void showUserChoice();

@@ -41,10 +41,13 @@ SelectStockChoices readConditions (const juce::var& pageState)
     return choices;
 }
 
+// An indicator shows a new signal if it showed none on so many days before.
+int getDaysBeforeNewSignal (const juce::String& indicator) { return indicator == "多头启动"_s ? 6 : 10; }
+
 const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n2、进入历史表现的股票均为当前股池收盘的股票再经过塔恩特殊算法计算进入当前历史表现。"_s;
 }
 
-// The page explains an indicator, and lists the shares that show its signal. It answers a click only after the list has handled it.
+// The page explains an indicator, and lists the shares that show its signal. A clicked indicator is shown later, when the list has handled the click.
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     : BaseComponent (context), eventId (context.eventId), indicatorGroups (getAllIndicators()), historyButton ("历史表现"_s)
 {
@@ -228,12 +231,11 @@ void CFormulaSelectStock::requestShares()
 {
     if (shownIndicator.isEmpty())
         return;
-    const int daysBeforeNewSignal = shownIndicator == "多头启动"_s ? 6 : 10;
     const auto choices = getChoicesWithRange();
     results->keepServerOrder (true);
     results->refreshList();
     shares.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
-                      .daysWithoutSignal = daysBeforeNewSignal });
+                      .daysWithoutSignal = getDaysBeforeNewSignal (shownIndicator) });
 }
 
 // Returns the conditions that the user has chosen. If he has chosen no range of shares, the former range is chosen again.
@@ -249,11 +251,7 @@ SelectStockChoices CFormulaSelectStock::getChoicesWithRange()
 }
 
 // Looks for shares in the whole market again.
-void CFormulaSelectStock::restoreDefault()
-{
-    conditions.setCommittedChoices ({ .ranges = { wholeMarket } });
-    requestShares();
-}
+void CFormulaSelectStock::restoreDefault() { conditions.setCommittedChoices ({ .ranges = { wholeMarket } }); requestShares(); }
 
 // Shows a picture while an activity for trial users runs. A click on the picture opens the activity.
 void CFormulaSelectStock::showOrHideActivity()

@@ -30,11 +30,7 @@ void ReportComponent::applyLayoutParams (const juce::var& settings)
 
 void ReportComponent::refreshSelection() { showTabs(); }
 
-void ReportComponent::reloadData()
-{
-    BaseComponent::reloadData();
-    papers.reload();
-}
+void ReportComponent::reloadData() { BaseComponent::reloadData(); papers.reload(); }
 
 // What the web page wants to keep, and the tab that is on.
 juce::var ReportComponent::getPageState() const
@@ -83,11 +79,7 @@ bool ReportComponent::isUsable (const juce::String& id) const
 }
 
 // The user has clicked a tab. If he has no right to it, the tab on show is marked again.
-void ReportComponent::tabChanged (const TabEvent& tab)
-{
-    showTab (tab.id, tab.index);
-    tabBar->selectTabByName (shownTab);
-}
+void ReportComponent::tabChanged (const TabEvent& tab) { showTab (tab.id, tab.index); tabBar->selectTabByName (shownTab); }
 
 // The address of a web page that has new figures each day, and in which the Return key opens what is marked.
 static juce::String getAddressOfTab (int index) { return "#addr#/newYbcl/" + juce::String (index) + "#newEachDay##takesReturn#"; }

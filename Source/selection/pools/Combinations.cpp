@@ -82,6 +82,13 @@ juce::String getPresentUserId()
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     return user != nullptr ? user->userId : juce::String();
 }
+
+// What the user is told when the server has refused a change.
+juce::String readReason (const juce::var& answer)
+{
+    const auto reason = readText (answer, "msg");
+    return reason.isNotEmpty() ? reason : "操作失败，请稍后重试"_s;
+}
 }
 
 bool Selector_Group::hasConditions (const SelectStockChoices& others) const
@@ -217,31 +224,29 @@ void SelectStockGroupMgr::takeServerChange (const std::string& json)
     if (push.kind == NodePush::deleted)
         removeFromList (key);
     else if (key.isEmpty())
-    {
         for (const auto& combination : readCombinations (push.value))
             addOrReplace (combination);
-    }
     else if (push.value.isObject())
         addOrReplace (readCombination (key, push.value));
     listChanged.call();
 }
 
-// Makes the callback for the server's answer, which changes the list here if the server has accepted the change.
+// Returns a function that takes the server's answer to a change. If the server has accepted the change, the list here is changed, too.
 JsonCallback SelectStockGroupMgr::changeWhenAccepted (std::function<void (const juce::var& answer)> changeList, OnRefused onRefused)
 {
-    return toMessageThread ([self = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused]
+    const auto takeAnswer = [self = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused]
         (const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         if (getPresentUserId() != userWhoAsked)
             return;
         const auto answer = parseJson (json);
-        const auto reason = readText (answer, "msg");
         const bool isAccepted = status != dvex::getter_indicator::failed && readInt (answer, "code") == 200;
         if (! isAccepted)
-            runCallback (onRefused, reason.isNotEmpty() ? reason : "操作失败，请稍后重试"_s);
+            runCallback (onRefused, readReason (answer));
         else if (self != nullptr)
             changeList (answer);
-    });
+    };
+    return toMessageThread (takeAnswer);
 }
 
 // Stores a new combination of conditions at the server. When the server has accepted it, it is added to the list here.

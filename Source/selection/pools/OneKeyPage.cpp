@@ -319,8 +319,7 @@ void CYIJianSanDiao::showRefusal (const juce::String& reason, const std::functio
 // Tells the user that his combination is saved, and selects it, unless he has chosen other conditions meanwhile.
 void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, const juce::String& entry)
 {
-    const bool hasChosenOthers = conditions.getChoices() != saved;
-    if (! hasChosenOthers)
+    if (conditions.getChoices() == saved)
         selectNewCombination (entry);
     showBubbleOver (*this, "已添加组合"_s, BubbleIcon::success);
 }

@@ -10,11 +10,8 @@ namespace
 constexpr int stripHeight = 50, buttonWidth = 100, buttonHeight = 34, buttonGap = 10, lineWidth = 1, radioGroup = 10000;
 
 struct TargetPool { int type, buttonPicture; Pool pool; };        // type: a sharePools::StrategyPool
-constexpr TargetPool pools[] =
-{
-    { 6, 119, Pool::basic }, { 4, 123, Pool::whiteHorse }, { 3, 122, Pool::research },
-    { 5, 121, Pool::forecast }, { 7, 120, Pool::combined }
-};
+constexpr TargetPool pools[] { { 6, 119, Pool::basic }, { 4, 123, Pool::whiteHorse }, { 3, 122, Pool::research },
+                               { 5, 121, Pool::forecast }, { 7, 120, Pool::combined } };
 }
 
 TeacherTarget::TeacherTarget (const PanelContext& context) : BaseComponent (context)
