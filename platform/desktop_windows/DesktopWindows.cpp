@@ -324,14 +324,15 @@ struct DesktopWindows::Interceptor
         XPutBackEvent (getDisplay(), &event);
     }
 
+    static bool isIndependent (Window window) { return ! MinimisedWindows::isMainWindowMinimised() && getOwner (window) == 0; }
+
     // Updates the program's windows after one has been minimised or brought back.
     void minimisedOrBack (juce::ComponentPeer& peer)
     {
         const auto window = getWindow (peer);
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();
-        const bool isIndependent = ! MinimisedWindows::isMainWindowMinimised() && getOwner (window) == 0;
-        if (peer.isMinimised() && isIndependent)
+        if (peer.isMinimised() && isIndependent (window))
             minimisedWindows.forgetFrontWindow();
         dialogOwners.updateOwners();
         minimisedWindows.updateFrontWindow (dialogOwners);

@@ -194,7 +194,7 @@ void DialogOwners::keepLoginInFront() const
 // Whether a window may get the keyboard when another one closes: the user was there last, or it waits for him.
 bool DialogOwners::mayGetKeyboard (Window window)
 {
-    return isFileDialog (window) || window == getLastUsedWindow() || waitsForUser (*findPeer (window));
+    return isFileDialog (window) || waitsForUser (*findPeer (window)) || window == getLastUsedWindow();
 }
 
 static bool isOnScreen (Window window) { return getMapState (window) == IsViewable && ! isMinimised (window); }
