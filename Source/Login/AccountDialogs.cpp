@@ -41,7 +41,6 @@ class RegisterForm final : public AccountForm
 public:
     explicit RegisterForm (bool backToHome) : AccountForm ("立即注册"_s), loginFlow (backToHome)
     {
-        phone.getEditor().setInputRestrictions (11, "0123456789");
         addFields ({ &phone, &code, &password, &repeated });
         fieldsToCorrect = { { takenPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
         addConsentAndLinks();
@@ -96,8 +95,7 @@ private:
     juce::Component lastRow;
     static constexpr int consentWidth = 124;
     CToggleButton consent { "我已阅读并同意"_s };
-    CHvButton agreement { "用户协议"_s };
-    CHvButton haveAccount { "已有账号，去登录"_s };
+    CHvButton agreement { "用户协议"_s }, haveAccount { "已有账号，去登录"_s };
 };
 
 // A form that sends one request and closes when it was done.
@@ -139,7 +137,6 @@ class RecoverForm final : public RequestForm
 public:
     RecoverForm() : RequestForm ("确 定"_s)
     {
-        phone.getEditor().setInputRestrictions (11, "0123456789");
         addFields ({ &phone, &code, &password, &repeated });
         fieldsToCorrect = { { unknownPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
     }
@@ -170,8 +167,7 @@ private:
     {
         if (require (old.getPassword().isNotEmpty(), old, "请输入原密码"_s) && checkNewPassword (password, repeated))
             send (changeRequest, { { "token", CUserMgr::getInstance()->getToken() },
-                                   { "old_password", old.getPassword() },
-                                   { "password", password.getPassword() } });
+                                   { "old_password", old.getPassword() }, { "password", password.getPassword() } });
     }
 
     FormField old { "原密码"_s, true }, password { "新密码（6到20个字符）"_s, true }, repeated { "再次输入新密码"_s, true };
@@ -184,7 +180,6 @@ public:
     // A form for the phone number of a new user, who may skip it.
     explicit BindForm (const UserRecord& newUser) : RequestForm ("绑 定"_s), user (newUser)
     {
-        phone.getEditor().setInputRestrictions (11, "0123456789");
         makeLink (skip);
         skip.onClick = [this] { endDialog (*this, dialogCancel); };
         lastRow.addAndMakeVisible (skip);

@@ -77,6 +77,7 @@ void FormField::resized()
 CodeField::CodeField (FormField& phoneField, Purpose codePurpose)
     : FormField ("验证码"_s), phone (phoneField), purpose (codePurpose), button ("获取验证码"_s)
 {
+    phone.getEditor().setInputRestrictions (11, "0123456789");
     isRetypedAsWhole = true;
     button.setFont (makeYaHeiFont (16.0f));
     button.setMouseClickGrabsKeyboardFocus (false);      // the cursor stays in its field
@@ -305,7 +306,7 @@ void AccountForm::focusOfChildComponentChanged (FocusChangeType cause)
         focusFirstEmptyOrLast();
 }
 
-// While the server is asked, nothing can be typed, and the fields lose the cursor. Afterwards, it comes back.
+// Locks the form while the server is asked. Afterwards, the user can go on typing.
 void AccountForm::setBusy (bool isNowBusy)
 {
     busy = isNowBusy;
@@ -313,11 +314,15 @@ void AccountForm::setBusy (bool isNowBusy)
         row->setEnabled (! busy);
     button.setEnabled (! busy);
     showError ({});
-    if (busy)
-        return;
+    if (! busy)
+        returnCursor();
+}
+
+// Puts the cursor back into the form after the server has answered. In the last field, the next key replaces a whole password or code.
+void AccountForm::returnCursor()
+{
     focusFirstEmptyOrLast();
-    const bool isInLastField = ! fields.empty() && fields.back()->getEditor().hasKeyboardFocus (false);
-    if (isInLastField)
+    if (! fields.empty() && fields.back()->getEditor().hasKeyboardFocus (false))
         fields.back()->focusForRetyping();
 }
 

@@ -123,6 +123,7 @@ protected:
 private:
     void buttonPressed();
     void focusFirstEmptyOrLast();
+    void returnCursor();
 
     LoginLookAndFeel look;
     std::vector<FormField*> fields;

@@ -50,18 +50,19 @@ public:
     // Lets the user click wherever he could click without this dialog.
     bool canModalEventBeSentToComponent (const juce::Component* clicked) override
     {
-        constexpr int belowThisDialog = 1;
-        auto* otherDialog = juce::ModalComponentManager::getInstance()->getModalComponent (belowThisDialog);
-        const bool isClickInOtherDialog = otherDialog == clicked || (otherDialog != nullptr && otherDialog->isParentOf (clicked));
-        return otherDialog == nullptr || isClickInOtherDialog || otherDialog->canModalEventBeSentToComponent (clicked);
+        constexpr int secondFromTop = 1;
+        auto* dialogBelow = juce::ModalComponentManager::getInstance()->getModalComponent (secondFromTop);
+        if (dialogBelow == nullptr || dialogBelow == clicked || dialogBelow->isParentOf (clicked))
+            return true;
+        return dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // Stops being modal once the other dialogs have closed, so that it doesn't get the keyboard after each menu.
+    // Stops being modal once all other modal dialogs have closed.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
-        const bool isOnlyModalDialog = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
-        if (isOnlyModalDialog)
+        const bool haveOthersClosed = getNumCurrentlyModalComponents() == 1;
+        if (isCurrentlyModal() && haveOthersClosed)
             exitModalState (0);
     }
 

@@ -17,14 +17,14 @@ LoginFlow::~LoginFlow()
         connectMarketForCurrentUser();
 }
 
-// Stops the login. The former user stays signed in, and gets the connection to the market back.
+// Stops the login. If the market was already connected for the new user, it is connected for the current user again.
 void LoginFlow::cancel()
 {
     attempt.ignoreAnswers();
+    const bool wasMarketConnectedForNewUser = isConnecting || isUserChanging;
     if (isUserChanging)
         cancelUserChange();
-    const bool hasNewUserTakenConnection = isConnecting || isUserChanging;
-    if (hasNewUserTakenConnection)
+    if (wasMarketConnectedForNewUser)
         connectMarketForCurrentUser();
     isUserChanging = isConnecting = false;
 }
@@ -99,15 +99,15 @@ void LoginFlow::marketAnswered (bool isConnected, const OnResult& onResult)
     onResult ({ .message = "行情服务器连接异常！"_s });
 }
 
-// Signs the user in after the present event, unless he cancels the login in its dialog before.
+// Signs the user in after the present event, unless he cancels the login before.
 void LoginFlow::changeUserSoon()
 {
     isUserChanging = true;
     const int thisAttempt = attempt.startNew();
     juce::MessageManager::callAsync ([self = juce::WeakReference (this), thisAttempt, user = *acceptedUser, home = backToHome]
     {
-        const bool isDialogGone = self == nullptr;
-        if (isDialogGone || isWaiting (self, thisAttempt))
+        const bool isCancelled = self != nullptr && ! self->attempt.isLatest (thisAttempt);
+        if (! isCancelled)
             changeUser (user, home);
     });
 }

@@ -123,7 +123,6 @@ public:
     {
         if (lastUser != nullptr)
             phone.setText (lastUser->phone);
-        phone.getEditor().setInputRestrictions (11, "0123456789");
         addFields ({ &phone, &code });
         fieldsToCorrect = { { unknownPhone, &phone }, { wrongCode, &code } };
         autoLogin.tickTogetherWith (page.passwordForm->autoLogin);

@@ -120,15 +120,16 @@ void saveLater()
     callAfterDelay (5000, &saveAgain);
 }
 
-// Tries again to save the settings. When all are saved, the message about unsaved settings is taken back.
+void hideMessageAboutUnsavedSettings() { if (showUnsavedSettings != nullptr) showUnsavedSettings ({}); }
+
+// Tries again to save the settings. Once all are saved, the message about unsaved settings disappears.
 void saveAgain()
 {
-    const juce::String noSettings;
     isNextTryPlanned = false;
-    if (! saveUnsavedFiles())
+    if (saveUnsavedFiles())
+        hideMessageAboutUnsavedSettings();
+    else
         saveLater();
-    else if (showUnsavedSettings != nullptr)
-        showUnsavedSettings (noSettings);
 }
 }
 

@@ -155,25 +155,31 @@ juce::var makeObject (const juce::NamedValueSet& members)
     return object;
 }
 
-// Whether the value has arrays and objects in the same places as the example, whose arrays have one element. Members may be missing.
+// Whether all elements of an array are built like the example.
+static bool areElementsBuiltLike (const juce::Array<juce::var>& elements, const juce::var& example)
+{
+    for (const auto& element : elements)
+        if (! isBuiltLike (element, example))
+            return false;
+    return true;
+}
+
+// Whether all members of an object are built like those of the example. The object needn't have all of them.
+static bool areMembersBuiltLike (const juce::var& object, const juce::NamedValueSet& exampleMembers)
+{
+    for (const auto& [name, example] : exampleMembers)
+        if (object.hasProperty (name) && ! isBuiltLike (object[name], example))
+            return false;
+    return true;
+}
+
+// Whether a JSON value has arrays and objects wherever the example has some.
 bool isBuiltLike (const juce::var& value, const juce::var& example)
 {
-    if (const auto* exampleElements = example.getArray())
-    {
-        if (! value.isArray())
-            return false;
-        for (const auto& element : *value.getArray())
-            if (! isBuiltLike (element, exampleElements->getFirst()))
-                return false;
-    }
-    else if (auto* exampleObject = example.getDynamicObject())
-    {
-        if (value.getDynamicObject() == nullptr)
-            return false;
-        for (const auto& [name, exampleValue] : exampleObject->getProperties())
-            if (value.hasProperty (name) && ! isBuiltLike (value[name], exampleValue))
-                return false;
-    }
+    if (example.isArray())
+        return value.isArray() && areElementsBuiltLike (*value.getArray(), example.getArray()->getFirst());
+    if (auto* exampleObject = example.getDynamicObject())
+        return value.getDynamicObject() != nullptr && areMembersBuiltLike (value, exampleObject->getProperties());
     return true;
 }
 

@@ -80,12 +80,12 @@ void LibraryQuestion::answerArrived (const Answer& answer)
     askAgainLater();
 }
 
-// Gives an answer to the owner. He may destroy this question, or refuse the answer: then it doesn't count as answered.
+// Gives an answer to the owner, who may refuse it, or destroy this question.
 void LibraryQuestion::giveToOwner (const juce::var& answer)
 {
     const juce::WeakReference<LibraryQuestion> self (this);
     answered = true;
     callSafely (takeAnswer, answer);
-    if (self != nullptr && answered)
+    if (self != nullptr && ! wasAnswerRefused())
         forgetFailures();
 }

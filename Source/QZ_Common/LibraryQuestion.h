@@ -3,9 +3,8 @@
 //     LibraryQuestion question { [this] (const juce::var& answer) { show (answer); }, [this] { sayThatItFailed(); } };
 //     question.ask ([code] (JsonCallback callback) { dvex::QZdata_getForecastData (code, std::move (callback)); });
 //
-// Both functions run on the message thread, only for the latest question and only while the object lives. Either may
-// destroy the object, or ask anew. A failure leaves the former content where it is, is told once, and the question is repeated
-// after a growing pause and as soon as the connection is back.
+// Both functions run on the message thread, for the latest question only and while the object lives. They may destroy the object, or ask anew.
+// A failure is told once. The question is repeated after a growing pause, and as soon as the connection is back.
 #pragma once
 
 #include <functional>
@@ -43,6 +42,7 @@ private:
     static Answer readAnswer (const std::string& json, dvex::getter_indicator status);
     void answerArrived (const Answer& answer);
     void giveToOwner (const juce::var& answer);
+    bool wasAnswerRefused() const { return ! answered; }         // by askAgainLater()
 
     std::shared_ptr<Take> takeAnswer;
     std::shared_ptr<std::function<void()>> tellFailure;

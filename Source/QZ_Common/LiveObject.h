@@ -2,8 +2,7 @@
 //
 //     quote = std::make_unique<LiveObject<IFullQuoteStock>> (code, [this] (const auto& message) { show (IFullQuoteStock::to_dyna (message)); });
 //
-// The function runs on the message thread, only for valid data and only while the object lives. It may destroy the object.
-// A second function hears that the data could not be had: a panel that shows nothing else yet says so. The object keeps trying.
+// The function runs on the message thread while the object lives, and may destroy it. A second one is called when the data can't be had.
 #pragma once
 
 #include <dvex/objects.h>

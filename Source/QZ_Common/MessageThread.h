@@ -76,7 +76,7 @@ private:
     int latest = 0;
 };
 
-// Returns a function that passes an answer on to the receiver, on the message thread. Answers to earlier requests are ignored.
+// Returns a function that gives the answer to a new request to the receiver, on the message thread. Answers to earlier requests are ignored.
 template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
 {
     const int number = requests.startNew();

@@ -14,15 +14,15 @@ public:
     explicit Renewal (std::function<void()> functionToRepeat) : tryAgain (std::move (functionToRepeat)) {}
     ~Renewal() override { cancel(); }
 
-    // Plans the next try. The pauses grow as long as all tries fail.
+    // Calls the function again after a pause. The pause grows each time, as long as the function fails.
     void schedule()
     {
+        if (! isScheduled())
+            scheduledRenewals.push_back (this);
         if (wasLatestTrySuccessful())
             resetPause();
         startTimer (pauseInSeconds * 1000);
         pauseInSeconds = std::min (pauseInSeconds * 2, longestPause);
-        if (! isWaiting (this))
-            waitingRenewals.push_back (this);
     }
 
     void resetPause() { pauseInSeconds = shortestPause; }
@@ -30,22 +30,22 @@ public:
     void cancel()
     {
         stopTimer();
-        std::erase (waitingRenewals, this);
+        std::erase (scheduledRenewals, this);
     }
 
-    // Runs everything that is scheduled, without waiting for its time.
+    // Calls all scheduled functions now, without the rest of their pauses. Each may cancel others.
     static void runAllScheduled()
     {
-        const auto allScheduled = waitingRenewals;
-        for (auto* renewal : allScheduled)
-            if (isWaiting (renewal))
+        const auto renewals = scheduledRenewals;
+        for (auto* renewal : renewals)
+            if (isStillScheduled (renewal))
                 renewal->runNow();
     }
 
 private:
     static constexpr int shortestPause = 1, longestPause = 15;   // seconds
 
-    static bool isWaiting (const Renewal* renewal) { return std::ranges::find (waitingRenewals, renewal) != waitingRenewals.end(); }
+    static bool isStillScheduled (const Renewal* renewal) { return std::ranges::find (scheduledRenewals, renewal) != scheduledRenewals.end(); }
 
     // A try counts as successful if nothing has failed for a minute.
     bool wasLatestTrySuccessful() const { return juce::Time::getMillisecondCounter() - timeOfLatestTry > 60'000; }
@@ -58,7 +58,7 @@ private:
         tryAgain();
     }
 
-    static inline std::vector<Renewal*> waitingRenewals; // of the message thread
+    static inline std::vector<Renewal*> scheduledRenewals;       // of the message thread
 
     std::function<void()> tryAgain;
     int pauseInSeconds = shortestPause;

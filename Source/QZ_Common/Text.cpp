@@ -91,10 +91,7 @@ juce::String toSearchText (const juce::String& typed)
     return result;
 }
 
-bool isPhoneNumber (const juce::String& text)
-{
-    return text.length() == 11 && text.containsOnly ("0123456789") && text[0] == '1' && text[1] >= '3';
-}
+bool isPhoneNumber (const juce::String& text) { return text.length() == 11 && text.containsOnly ("0123456789") && text[0] == '1' && text[1] >= '3'; }
 
 juce::String maskPhoneNumber (const juce::String& phone) { return phone.length() < 8 ? phone : phone.replaceSection (3, 4, "****"); }
 

@@ -123,11 +123,11 @@ bool mustWaitForWindows() { return replacesCurrentUser (*pendingChange) && (User
 
 void continueUserChange();
 
-// Closes the current user's dialogs and menus, and goes on with the change of user. Both wait until he has finished unsaved work.
+// Closes the current user's dialogs and menus, and then changes the user. If he has unsaved work, all this waits until he is done with it.
 void closeWindowsAndContinue()
 {
-    const bool isWorkUnsaved = UserChangeBlocker::isActive();
-    if (isWorkUnsaved)
+    const bool continuesAfterUnsavedWork = UserChangeBlocker::isActive();
+    if (continuesAfterUnsavedWork)
         return;
     closeDialogsAndMenus();
     callAfterDelay (timeToClose, &continueUserChange);

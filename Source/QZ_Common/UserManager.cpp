@@ -33,10 +33,7 @@ juce::String findDeviceId()
 }
 
 // An answer without a level leaves the user the one that he has.
-int readLevel (const juce::var& answer, const UserRecord& user)
-{
-    return std::max (account_levels::visitor, readInt (answer, "level", user.level));
-}
+int readLevel (const juce::var& answer, const UserRecord& user) { return std::max (account_levels::visitor, readInt (answer, "level", user.level)); }
 }
 
 // The user, as the account server describes him in its answer to a login.

@@ -21,10 +21,7 @@
 namespace
 {
 constexpr int timeUntilSendingAgain = 5, timeUntilNextSearchForMenus = 100;     // milliseconds
-constexpr juce::uint32 shortestTimeBetweenCrashes = 60000;       // milliseconds
-const char* const showAddress = "qzAddress=";
-const char* const showText = "qzLoadString=";
-const char* const showBlankPage = "qzAddress=about:blank";
+constexpr auto showAddress = "qzAddress=", showText = "qzLoadString=", showBlankPage = "qzAddress=about:blank";
 constexpr auto noSuchFile = ";0;", fileFollows = ";1;";       // answers to a page that needs a file
 
 // What happens in a web page, as the program that shows it calls these events.
@@ -190,11 +187,11 @@ void CCefBrowser::readHostMessages()
         replaceHost();
 }
 
-// Leaves the text that the user has copied from the page on the clipboard, also after the page has closed.
+// Keeps the text that the user has copied from the page on the clipboard when the page closes.
 void CCefBrowser::keepCopiedText()
 {
-    const bool mayHaveCopiedOtherText = isHostHanging();
-    if (copiedText.isNotEmpty() && ! mayHaveCopiedOtherText)
+    const bool isTextUpToDate = ! isHostHanging();
+    if (copiedText.isNotEmpty() && isTextUpToDate)
         juce::SystemClipboard::copyTextToClipboard (copiedText);
     copiedText = {};
 }
@@ -218,10 +215,9 @@ void CCefBrowser::replaceHost()
     if (! hasPage)
         return;
     getLogger().warn ("A browser host has ended");
-    const auto previousCrash = latestCrash;
+    const bool isSecondCrashWithinMinute = hasCrashedWithinMinute();
     latestCrash = juce::Time::getMillisecondCounter();
-    const bool hasCrashedTwice = previousCrash && *latestCrash - *previousCrash <= shortestTimeBetweenCrashes;
-    if (! hasCrashedTwice && launchHost())
+    if (! isSecondCrashWithinMinute && launchHost())
         restorePage();
     else if (listener != nullptr)
         listener->hostMessageArrived ({ .pageId = pageId, .text = "OnHostEnded" });
@@ -429,7 +425,7 @@ void CCefBrowser::showEmbeddedPage()
     if (! isPageInSight())
         addAndMakeVisible (*embeddedPage);
     embeddedPage->updateEmbeddedBounds();
-    cutOutHiddenParts();
+    uncoverMenus();
     if (! isTimerRunning())
         startTimer (timeUntilNextSearchForMenus);
 }
@@ -447,13 +443,13 @@ void CCefBrowser::removePageFromSight()
 bool CCefBrowser::isPageInSight() const { return embeddedPage != nullptr && embeddedPage->getParentComponent() == this; }
 bool CCefBrowser::hasUnsentMessages() const { return host != nullptr && host->process->channel.hasUnsent(); }
 
-// Sends messages that had to wait, and cuts out the parts of the web page that menus have hidden since.
+// Sends messages that had to wait, and lets menus appear that have opened in front of the web page.
 void CCefBrowser::timerCallback()
 {
     if (hasUnsentMessages())
         host->process->channel.flush();
     if (isPageInSight())
-        cutOutHiddenParts();
+        uncoverMenus();
     if (hasUnsentMessages())
         startTimer (timeUntilSendingAgain);
     else if (isPageInSight())
@@ -463,7 +459,7 @@ void CCefBrowser::timerCallback()
 }
 
 // Cuts holes into the window of the web page, so that menus and other components in front of it can be seen.
-void CCefBrowser::cutOutHiddenParts()
+void CCefBrowser::uncoverMenus()
 {
     const auto hiddenParts = findHiddenParts (*this);
     if (hiddenParts == partsCutOut)

@@ -129,6 +129,7 @@ private:
     void readHostMessages();
     void endHost();
     void replaceHost();
+    bool hasCrashedWithinMinute() const { return latestCrash && juce::Time::getMillisecondCounter() - *latestCrash <= 60'000; }
     void restorePage();
     void handleUserAction (const juce::String& action, const juce::String& value);
     void embedPageWindow (uint64_t window);
@@ -140,7 +141,7 @@ private:
     void removePageFromSight();
     void showEmbeddedPage();
     bool isPageInSight() const;
-    void cutOutHiddenParts();
+    void uncoverMenus();
     void timerCallback() override;
 
     std::unique_ptr<Host> host;

@@ -129,11 +129,10 @@ void MessagePostDialog::closeWindow()
     slideTo (getTopOutOfSight());
 }
 
-// The toolkit's animator has moved a window, or is done with one.
+// Closes the window of the notice once it has slid out of the screen.
 void MessagePostDialog::changeListenerCallback (juce::ChangeBroadcaster*)
 {
-    const bool hasSlidOut = isSlidingOut && ! juce::Desktop::getInstance().getAnimator().isAnimating (this);
-    if (! hasSlidOut)
+    if (! isSlidingOut || juce::Desktop::getInstance().getAnimator().isAnimating (this))
         return;
     isSlidingOut = false;
     WebWindow::closeWindow();

@@ -81,7 +81,6 @@ void PageView::timerCallback()
     {
         if (browser != nullptr)
             browser->setVisible (false);
-        spinner.setVisible (true);
         spinner.startLoading();
     }
     if (waitingTime >= longestWait)

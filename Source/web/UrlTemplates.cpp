@@ -58,14 +58,18 @@ static juce::String removePlaceholders (juce::String url)
     return url;
 }
 
-// Fills in the placeholders of an address. Only our own servers learn who the user is. The result is empty if he has to sign in for the page.
+// Replaces the placeholders in the address of a web page. The result is empty if the user has to sign in for the page.
 juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
-    const auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"))
-                                           .replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
-    if (! isOwnServer (url))
-        return removePlaceholders (isLocalFile (url) ? fillInEdition (url) : url);
-    if (needsSignIn (address))
+    auto url = fillInServer (address);
+    url = url.replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0")).replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
+    const bool isOurPage = isOwnServer (url);
+    if (isOurPage && needsSignIn (address))
         return {};
-    return addSkin (removePlaceholders (fillInEdition (fillInUser (url))));
+    if (isOurPage)
+        url = fillInUser (url);
+    if (isOurPage || isLocalFile (url))
+        url = fillInEdition (url);
+    url = removePlaceholders (url);
+    return isOurPage ? addSkin (url) : url;
 }

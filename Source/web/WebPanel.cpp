@@ -233,11 +233,11 @@ void Web_Component::showChosenStock (const ComponentCommand& command)
     showPage();
 }
 
-// Shows the page to another user. Most pages load again for him, but some stay open.
+// Loads the page again after a user has signed in, unless he may be reading an article there.
 void Web_Component::userChanged()
 {
     sendUserData (*browser);
-    if (staysOpenAtSignIn())
+    if (mayArticleBeOpen())
         return showPage (loadUnlessShown);
     rememberPlaceInPage();
     showPage (loadAlways);
@@ -333,10 +333,7 @@ void Web_Component::sendToPage (const juce::KeyPress& key)
     browser->pressKey (findX11KeySymbol (key), key.getModifiers().isShiftDown());
 }
 
-bool Web_Component::isAboutStock() const
-{
-    return urlTemplate.contains ("#stock#") || findParentComponentOfClass<AnalysisComponent>() != nullptr;
-}
+bool Web_Component::isAboutStock() const { return urlTemplate.contains ("#stock#") || findParentComponentOfClass<AnalysisComponent>() != nullptr; }
 
 // A list, such as news or a ranking: a line of it is always marked.
 bool Web_Component::isList() const { return urlTemplate.contains ("#takesReturn#") || (isMainModule && ! isAboutStock()); }

@@ -63,7 +63,7 @@ private:
     void userChanged();
     void rememberPlaceInPage();
     void forgetFormerPage();
-    bool staysOpenAtSignIn() const { return urlTemplate.contains ("#staysAtSignIn#"); }
+    bool mayArticleBeOpen() const { return urlTemplate.contains ("#staysAtSignIn#"); }
     void rememberStockOfPage (const juce::String& code);
     void forgetListForPageDown() { params = {}; }
     void watchListChanged();

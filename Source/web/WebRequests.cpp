@@ -237,11 +237,12 @@ juce::StringArray PageRequest::list (int index) const
 
 Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { userLeaves(); })) {}
 
-// Prepares the page for another user. What a visitor has typed there is kept while he signs in.
+// Prepares the page for another user. Only a visitor may keep the text that he has typed there, as he may sign in to send it.
 void Web_Base::userLeaves()
 {
     isPageOfFormerUser = true;
-    if (! CUserMgr::getInstance()->isVisitor())
+    const bool mayKeepText = CUserMgr::getInstance()->isVisitor();
+    if (! mayKeepText)
         setHasUnsentText (false);
 }
 

@@ -151,10 +151,11 @@ void WebWindow::closeWindow()
     windowClosed();
 }
 
-// Prepares a closed window for the next time, unless it is open again already: without a page, and in its usual size.
+// Ends the page of a closed window, and gives the window its usual size for the next time.
 void WebWindow::resetClosedWindow()
 {
-    if (isVisible())
+    const bool wasOpenedAgain = isVisible();
+    if (wasOpenedAgain)
         return;
     if (browser != nullptr)
         endBrowser();
