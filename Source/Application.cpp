@@ -154,13 +154,14 @@ bool endOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// Called first. If another copy of the program is running, the user decides here which one goes on, so the toolkit may allow both.
+// The toolkit asks this first. If another copy of the program is running, the user decides which one goes on, and not the toolkit.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();
     platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);
     mustQuit = platform::isAnotherInstanceRunning() && ! endOtherCopy();
-    return true;
+    constexpr bool hasUserDecided = true;
+    return hasUserDecided;
 }
 
 void TarnwickApplication::initialise (const juce::String& commandLine)

@@ -36,17 +36,18 @@ void MainContentComponent::passOnChosenSector (const ComponentCommand& sectorCho
         CComponentMgr::getInstance()->broadcast (sectorChosen);
 }
 
-// Shows the security that the user has chosen. If he has found it with the search field, the stock page opens for it.
+static bool comesFromSearchField (const ComponentCommand& command) { return command.getSender() == "KEYBOARDSPIRIT"; }
+
+// Shows the stock that the user has chosen. If he has found it with the search field, the stock page opens for it.
 void MainContentComponent::showChosenStock (const ComponentCommand& stockChosen)
 {
     const auto code = stockChosen.getText ("Code");
-    const bool wasSearched = stockChosen.getSender() == "KEYBOARDSPIRIT";
-    if (wasSearched && ! pages.isStockPageShown())
+    if (comesFromSearchField (stockChosen) && ! pages.isStockPageShown())
         return openStockMinute ({ .sender = "MainComponent", .params = { .code = code } });
-    const bool doesAnyPanelShowIt = CComponentMgr::getInstance()->broadcast (stockChosen);
-    if (doesAnyPanelShowIt && code.isNotEmpty())
+    const bool isShownByAnyPanel = CComponentMgr::getInstance()->broadcast (stockChosen);
+    if (isShownByAnyPanel && code.isNotEmpty())
         pages.setShownCode (code);
-    refreshTabAfterPanels();
+    updateCaptionOfTabSoon();
 }
 
 // Whether the window shows this page already, with the wanted security and list.

@@ -73,7 +73,7 @@ private:
     void readTierLinks (const juce::var& answer);
     void listenToServerForUser();
     void listenForOtherDevices (const UserRecord& user);
-    void refreshTabAfterPanels() { callLater (*this, [this] { pageTabs.refreshCurrentTab(); }); }
+    void updateCaptionOfTabSoon() { callLater (*this, [this] { pageTabs.refreshCurrentTab(); }); }
     void premarketFinished();
 
     // These carry out the commands of panels.

@@ -136,13 +136,12 @@ public:
     // Release 8 of the toolkit leaves out that the window can be resized, and window managers don't maximise one that can't.
     int getDesktopWindowStyleFlags() const override { return DocumentWindow::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIsResizable; }
 
-    // Leaves the demonstration and closes the window. The user is asked before, unless the demonstration has ended.
+    // Leaves the demonstration and closes the window. While the demonstration goes on, the user is asked first.
     void closeButtonPressed() override
     {
         if (isQuestionOpen)
             return;
-        const bool mayClose = content.getView().hasEnded() || isLeavingConfirmed();
-        if (! mayClose)
+        if (! content.getView().hasEnded() && ! isLeavingConfirmed())
             return;
         content.getView().leaveRoom();
         setVisible (false);
@@ -157,18 +156,16 @@ public:
     }
 
 private:
-    // Asks the user whether to leave the demonstration, which may end meanwhile.
+    // Asks the user whether he wants to leave the demonstration. If it ends before he answers, that counts as a yes.
     bool isLeavingConfirmed()
     {
+        const SafePointer window (this);
         isQuestionOpen = true;
-        const SafePointer self (this);
-        const bool wantsToLeave = confirmLeaveRemoteDemo (*this);
-        const bool wasWindowDeleted = self == nullptr;
-        if (wasWindowDeleted)
+        const bool isAnswerYes = confirmLeaveRemoteDemo (*this);
+        if (window == nullptr)
             return false;
         isQuestionOpen = false;
-        const bool hasEndedMeanwhile = content.getView().hasEnded();
-        return wantsToLeave || hasEndedMeanwhile;
+        return isAnswerYes || content.getView().hasEnded();
     }
 
     URTCDlgComponent content;

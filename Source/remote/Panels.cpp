@@ -58,16 +58,12 @@ public:
     void leaveRoom() { room = nullptr; }
 
 private:
-    // Lets the adviser see that the user is waiting for him.
+    // Joins the adviser's room, so that he sees that the user is waiting for him.
     void joinRoom (const RoomLogin& login)
     {
         room = std::make_unique<URTCEngineImpl>();
-        room->onRoomEnded = [this] { adviserLeftRoom(); };
-        room->onJoinFailed = [this]
-        {
-            if (! room->isAdviserThere())
-                adviserLeftRoom();
-        };
+        room->onRoomEnded = [this] { stopWaiting(); };
+        room->onJoinFailed = [this] { stopWaitingIfAdviserIsAway(); };
         room->joinRoom (login);
     }
 
@@ -79,8 +75,14 @@ private:
         client.start (std::move (onReady));
     }
 
-    // An adviser who works on the user's screen already needs the room no more. Otherwise, he won't come.
-    void adviserLeftRoom()
+    void stopWaitingIfAdviserIsAway()
+    {
+        if (! room->isAdviserThere())
+            stopWaiting();
+    }
+
+    // Ends the help, unless the adviser works on the user's screen already.
+    void stopWaiting()
     {
         if (! CSunLoginClient::getInstance()->isAdviserAtWork())
             endSaying ("远程协助已结束！"_s);
@@ -113,6 +115,9 @@ std::unique_ptr<RemoteHelp>& getRemoteHelp()
     return help;
 }
 
+bool isProgramEnding() { return getRemoteHelp() == nullptr; }
+bool canHelpBegin() { return ! CSunLoginClient::getInstance()->isAdviserAtWork(); }
+
 void reportReady (const juce::String& phone, const juce::String& address, const juce::String& session)
 {
     constexpr int ready = 1;
@@ -122,8 +127,7 @@ void reportReady (const juce::String& phone, const juce::String& address, const 
 // The server has answered whether an adviser waits for the user with this phone number. If so, the help begins.
 void beginOfferedHelp (RemoteHelp& help, const juce::String& phone, const std::string& json, dvex::getter_indicator status)
 {
-    const bool hasEarlierAnswerBegunHelp = CSunLoginClient::getInstance()->isAdviserAtWork();
-    if (hasEarlierAnswerBegunHelp)
+    if (! canHelpBegin())
         return;
     if (status == dvex::getter_indicator::failed)
     {
@@ -138,19 +142,17 @@ void beginOfferedHelp (RemoteHelp& help, const juce::String& phone, const std::s
         help.begin (room, [phone] (const juce::String& address, const juce::String& session) { reportReady (phone, address, session); });
 }
 
-// Somebody who can't sign in gives his phone number, unless he is being helped already. The server is asked whether an adviser waits for him.
+// Asks a user who can't sign in for his phone number, and begins the help if an adviser waits for him.
 void applyForAssistance()
 {
-    const auto maySendNumber = [] { return ! CSunLoginClient::getInstance()->isAdviserAtWork(); };
-    const auto phone = askForPhoneNumber (maySendNumber);
-    const bool isProgramEnding = getRemoteHelp() == nullptr;
-    if (phone.isEmpty() || isProgramEnding)
+    const auto phone = askForPhoneNumber (canHelpBegin);
+    if (phone.isEmpty() || isProgramEnding())
         return;
-    remoteControl::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getRemoteHelp(), [phone]
-        (RemoteHelp& help, const std::string& json, const std::string&, dvex::getter_indicator status)
+    const auto onAnswer = [phone] (RemoteHelp& help, const std::string& json, const std::string& /*key*/, dvex::getter_indicator status)
     {
         beginOfferedHelp (help, phone, json, status);
-    }));
+    };
+    remoteControl::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getRemoteHelp(), onAnswer));
 }
 }
 

@@ -117,8 +117,7 @@ bool FrameActions::mayOpen (const stMenuItem& entry)
 // Does what an entry of the menu bar stands for. The path is empty if the user has typed the entry's shortcut instead of opening the menu.
 void FrameActions::runMenuEntry (const stMenuItem& entry, const MenuPath& path)
 {
-    const bool wasChosenInMenu = ! path.empty();
-    if (wasChosenInMenu)
+    if (! path.empty())
         recordChoice (entry, path, "顶部导航"_s);
     if (! mayOpen (entry))
         return;

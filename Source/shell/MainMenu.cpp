@@ -22,30 +22,25 @@ constexpr int menuItemHeight = 28;
 
 bool isAtRight (const stMenuItem& menu) { return menu.menu_name == "投资者教育"_s || menu.menu_name == "客服"_s; }
 
-// Fills a menu, and its submenus. A separator that has no entry above it is left out.
+// Fills a menu, and its submenus.
 void fillPopupMenu (juce::PopupMenu& menu, const MenuItems& entries)
 {
-    bool isAfterEntry = false;
     for (const auto& entry : entries)
-    {
-        const bool isSeparator = entry.menu_name == "separator";
-        if (isSeparator && isAfterEntry)
+        if (entry.menu_name == "separator")
             menu.addSeparator();
-        isAfterEntry = ! isSeparator;
-        if (isSeparator)
-            continue;
-        if (! entry.children.empty())
+        else if (! entry.children.empty())
         {
             juce::PopupMenu subMenu;
             fillPopupMenu (subMenu, entry.children);
             menu.addSubMenu (entry.menu_name, subMenu);
-            continue;
         }
-        juce::PopupMenu::Item item (entry.menu_name);
-        item.itemID = entry.id;
-        item.shortcutKeyDescription = entry.menu_shortcut;
-        menu.addItem (std::move (item));
-    }
+        else
+        {
+            juce::PopupMenu::Item item (entry.menu_name);
+            item.itemID = entry.id;
+            item.shortcutKeyDescription = entry.menu_shortcut;
+            menu.addItem (std::move (item));
+        }
 }
 }
 
@@ -235,8 +230,7 @@ void MainMenuComponent::openMenu (const stMenuItem& menu, const juce::Component&
     const int menuNumber = openedMenus.startNew();
     popup.showMenuAsync (getMenuOptions (button), toMessageThread (*this, [menu, menuNumber] (MainMenuComponent& self, int chosenId)
     {
-        const bool hasAnotherOpened = ! self.openedMenus.isLatest (menuNumber);
-        if (! hasAnotherOpened)
+        if (self.openedMenus.isLatest (menuNumber))
             self.setOpenMenu (noMenu);
         self.runChosenEntry (menu, chosenId);
     }));
@@ -270,7 +264,7 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// A press on the button of an open menu closes the menu. If the user has pressed twice, or too soon, the menu opens again.
+// Opens a menu again that has closed by mistake: at a double click on its button, or at a click just after the mouse had opened it by a move.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
     const bool wasClosedByMistake = event.getNumberOfClicks() > 1 || hasJustOpenedByMove();

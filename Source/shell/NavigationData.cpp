@@ -234,7 +234,7 @@ stMenuItem CNavigationData::findParentById (int id) const
 }
 
 // Whether the whole navigation, with this group as changed, fits into the navigation bar.
-bool CNavigationData::fitsTotalLimit (const stMenuItem& changedGroup) const
+bool CNavigationData::isWithinLimitOfBar (const stMenuItem& changedGroup) const
 {
     auto navigation = current;
     if (auto* group = findByName (navigation, changedGroup.menu_name))
@@ -250,7 +250,7 @@ bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems&
         return true;
     auto edited = *group;
     edited.children = arrangeAll (group->children, choice);
-    if (! fitsTotalLimit (edited))
+    if (! isWithinLimitOfBar (edited))
         return false;
     if (! areArrangedAlike (edited.children, group->children))
     {
@@ -351,12 +351,12 @@ void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group)
     entries.push_back (entryToHide);
 }
 
-// Whether a group has room for another entry. Groups have limits of their own until the user arranges the navigation bar.
-bool CNavigationData::hasRoomFor (const stMenuItem& entry, stMenuItem group) const
+// An empty group always has room for an entry. Others have limits of their own until the user arranges the bar, which then has one for all groups.
+bool CNavigationData::hasRoomFor (const stMenuItem& entry, const stMenuItem& group) const
 {
-    const bool isEmpty = countColumns (group.children) == 0;
-    if (isEmpty)
+    if (countColumns (group.children) == 0)
         return true;
-    group.children.push_back (entry);
-    return isArrangedByUser ? fitsTotalLimit (group) : isWithinOwnLimit (group);
+    auto groupWithEntry = group;
+    groupWithEntry.children.push_back (entry);
+    return isArrangedByUser ? isWithinLimitOfBar (groupWithEntry) : isWithinOwnLimit (groupWithEntry);
 }

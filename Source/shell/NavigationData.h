@@ -15,7 +15,7 @@ public:
     const MenuItems& getNavigationToRestore() const { return navigationToRestore; }
     stMenuItem findParentById (int id) const;            // id -1: none, or a top entry
 
-    bool fitsTotalLimit (const stMenuItem& changedGroup) const;
+    bool isWithinLimitOfBar (const stMenuItem& changedGroup) const;
     bool editGroup (const juce::String& groupName, const MenuItems& choice);     // saved at once; false: too many columns
 
     std::function<void()> onChanged;                     // the rights have changed the navigation
@@ -34,7 +34,7 @@ private:
     void addGrowthPage();
     void addToItsGroup (const stMenuItem& entry);
     void insertEntry (const stMenuItem& entry, stMenuItem& group);
-    bool hasRoomFor (const stMenuItem& entry, stMenuItem group) const;
+    bool hasRoomFor (const stMenuItem& entry, const stMenuItem& group) const;
     std::optional<MenuItems> loadSavedNavigation() const;
 
     MenuItems defaults, current;

@@ -51,11 +51,12 @@ struct LeadsToListOrChart : juce::KeyboardFocusTraverser
     }
 };
 
-// A list or chart that has the keyboard keeps it after any click. A text field, tree or web page keeps it if the user has clicked inside.
+// Whether a component keeps the keyboard after a click. Text fields, trees and web pages keep it only if the click was inside.
 bool keepsKeyboard (const juce::Component& focused, const juce::Component& clicked)
 {
+    const bool wasClickInside = &clicked == &focused || focused.isParentOf (&clicked);
     if (isFieldOrTree (&focused) || isInWebPage (&focused))
-        return &clicked == &focused || focused.isParentOf (&clicked);
+        return wasClickInside;
     return ! isUsedByMouseOnly (&focused);
 }
 
@@ -140,7 +141,7 @@ void BaseComponent::handleMessage (const juce::Message& message)
 void BaseComponent::carryOutLastCommand()
 {
     if (lastCommand.is (HubCommand::stockChosen))
-        rememberChosenStock();
+        rememberChosenStock (lastCommand);
     commandArrived (ComponentCommand (lastCommand));
 }
 
@@ -215,18 +216,18 @@ const ComponentParams& BaseComponent::getComponentParams()
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
     isShownByPage = shouldBeVisible;
-    Component::setVisible (isShownByPage && ! lacksStock);
+    Component::setVisible (isShownByPage && ! isHiddenWithoutStock);
     forEachPanelInside ([shouldBeVisible] (auto& panel) { panel.setVisible (shouldBeVisible); });
 }
 
-// Remembers which security was chosen, and hides the panel while there is none to show.
-void BaseComponent::rememberChosenStock()
+// Remembers which stock was chosen, and hides the panel while there is none to show.
+void BaseComponent::rememberChosenStock (const ComponentCommand& stockChosen)
 {
-    lastStockChosen = lastCommand;
-    const bool lackedStock = lacksStock;
-    lacksStock = isStockMissing();
-    if (lacksStock != lackedStock)
-        updateVisibility();
+    lastStockChosen = stockChosen;
+    if (isHiddenWithoutStock == isStockMissing())
+        return;
+    isHiddenWithoutStock = ! isHiddenWithoutStock;
+    updateVisibility();
 }
 
 // Whether the panel shows what is chosen in a list, and nothing is chosen there.

@@ -19,8 +19,7 @@ class InnerPanel;
 class BaseComponent : public juce::Component, public juce::MessageListener, public TabBarListener
 {
 public:
-    // Whoever holds the panel: a page container, or another panel.
-    struct Listener
+    struct Listener                                                              // whoever holds the panel: a page, or another panel
     {
         virtual ~Listener() = default;
         virtual void onPanelVisibilityChanged (bool /*visible*/) {}              // show or hide the panel's place
@@ -41,8 +40,7 @@ public:
     juce::String getCurrentTabText() const;                                      // empty without a visible tab bar
     void postCommand (const ComponentCommand& command);                          // arrives in handleMessage later
 
-    // Reads a CallsMessage into lastCommand, calls commandArrived with it and hands the message on to the panels inside.
-    void handleMessage (const juce::Message& message) override;
+    void handleMessage (const juce::Message& message) override;                  // calls commandArrived, here and in the panels inside
     virtual void commandArrived (const ComponentCommand& /*command*/) {}         // what the panel does with a valid command
 
     // The layout node's Archive, once after construction. Overrides call it first.
@@ -91,8 +89,7 @@ protected:
     // The inner panel that stands for this one: its security, its parameters and what it does with keys count. Null: none does.
     virtual BaseComponent* getMainInnerPanel() const { return nullptr; }
 
-    // Into params: the list in which the security was chosen, so that the user can step through it
-    void rememberSourceList (const ComponentCommand& stockChosen);
+    void rememberSourceList (const ComponentCommand& stockChosen);               // in params
     void setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description);   // loads and shows it
     juce::Rectangle<int> placeTabBarAndGetRest();                                // returns what is left for the content
 
@@ -107,7 +104,7 @@ private:
     void setStateToRestore (const juce::var& state) { callback = [state] { return state; }; }
     void readCommand (const juce::Message& message);
     void carryOutLastCommand();
-    void rememberChosenStock();
+    void rememberChosenStock (const ComponentCommand& stockChosen);
     bool isStockMissing() const;
     void updateVisibility() { setVisible (isShownByPage); }
     void copyListOfSender (const ComponentCommand& stockChosen);
@@ -115,7 +112,7 @@ private:
 
     const juce::String componentName, groupName;
     std::vector<InnerPanel*> innerPanels;                                        // each enters itself
-    bool isShownByPage = false, lacksStock = false;                              // lacksStock: hidden until a security is chosen
+    bool isShownByPage = false, isHiddenWithoutStock = false;
     std::map<int, std::set<juce::String>> subscriptions;                         // by command number: the senders
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (BaseComponent)

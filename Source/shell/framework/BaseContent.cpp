@@ -72,17 +72,21 @@ juce::var getCommonState (const juce::var& pageState)
     return state;
 }
 
-// What one panel restores when the user comes back to a page: the common values, and its own.
+void copyValues (const juce::var& source, const juce::var& target)
+{
+    if (auto* values = source.getDynamicObject())
+        for (const auto& property : values->getProperties())
+            target.getDynamicObject()->setProperty (property.name, property.value);
+}
+
+// What a panel restores when the user comes back to a page: the values that all panels restore, and its own.
 juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panelName)
 {
     const auto panelStates = pageState["Panels"];
     if (! panelStates.isObject())
         return pageState;
     auto state = getCommonState (pageState);
-    const auto ownState = panelStates[juce::Identifier (panelName)];
-    if (auto* ownValues = ownState.getDynamicObject())
-        for (const auto& [name, value] : ownValues->getProperties())
-            state.getDynamicObject()->setProperty (name, value);
+    copyValues (panelStates[juce::Identifier (panelName)], state);
     return state;
 }
 
@@ -98,7 +102,7 @@ void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 float readShare (const juce::var& layout, const char* key) { return static_cast<float> (std::clamp (readDouble (layout, key), 0.0, 1.0)); }
 
 // Whether the panel that gets the user's keys, such as a chart, shows a security that he has chosen in this list.
-bool hasShownStockBeenChosenIn (const BaseComponent& list)
+bool isListOfShownStock (const BaseComponent& list)
 {
     const auto* part = BaseContent::getPartWithKeyboard();
     const auto* panelWithKeyboard = part != nullptr ? part->getPanel() : nullptr;
@@ -180,7 +184,7 @@ void BaseContent::returnKeyboardTo (const juce::String& panelName)
         part->takeKeyboard();
 }
 
-// The settings of a panel: those in the page file, and the list or web address for which the page was opened.
+// The settings of a panel: those in the page file, and the list or web address for which the user has opened the page.
 juce::var BaseContent::makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const
 {
     const auto settings = layout["Archive"].clone();
@@ -205,15 +209,20 @@ static juce::String chooseFirstCode (const juce::var& layout, const juce::var& f
     return params.code;
 }
 
-// Makes the panel that the page file names, and tells it which share to show.
+// The security for which the page was opened. Empty: it was opened for the address of a web page.
+static juce::String getRequestedSecurity (const ComponentParams& params, const juce::var& panelSettings)
+{
+    const bool isWebAddress = params.code == panelSettings["url"].toString();
+    return isWebAddress ? juce::String() : params.code;
+}
+
+// Makes the panel that the page file names, and tells it which security to show.
 void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions)
 {
-    const auto name = layout["CONTENTNAME"].toString();
     const auto settings = makePanelSettings (layout, params, openingOptions);
+    params.code = getRequestedSecurity (params, settings);
+    const auto name = layout["CONTENTNAME"].toString();
     const auto formerState = getStateOfPanel (getStateToRestore (params, openingOptions), name);
-    const bool isWebAddress = params.code == settings["url"].toString();
-    if (isWebAddress)
-        params.code.clear();
     panel = makePanel (name, params, formerState);
     if (panel == nullptr)
         return;
@@ -280,15 +289,15 @@ void BaseContent::createFoldButton (int type, const juce::var& settings)
     updateFoldButton();
 }
 
-// Whether the user has left the part folded away. If he has never used the button, the page file decides.
+// Whether the part begins folded away: as the user has left it or, if he has never used the button, as the page file says.
 bool BaseContent::isFoldedInSettings() const
 {
     if (isStacked)                                       // A part above or below the other one always begins open.
         return false;
     const auto settingsOfUser = UserSettings::getInstance()->getValue (archiveName);
     const auto& settings = settingsOfUser.isVoid() ? defaultSettings : settingsOfUser;
-    const bool isOpen = settings.isObject() && static_cast<int> (settings.getProperty ("extendButton", 1)) != 0;
-    return ! isOpen;
+    constexpr int folded = 0, open = 1;
+    return ! settings.isObject() || static_cast<int> (settings.getProperty ("extendButton", open)) == folded;
 }
 
 // Folds the part away or opens it, and keeps that for the next time the user comes to the page.
@@ -299,6 +308,7 @@ void BaseContent::foldButtonClicked()
     UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", isOpen } }));
 }
 
+// Folds a part of the page away, or opens it. The keyboard leaves the part, and comes back with it.
 void BaseContent::setFolded (bool shouldBeFolded)
 {
     isFolded = shouldBeFolded;
@@ -369,7 +379,7 @@ bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 {
     if (panel != nullptr)
         return panel->keyPressed (key);
-    auto* listOfShownStock = findPanel (hasShownStockBeenChosenIn);
+    auto* listOfShownStock = findPanel (isListOfShownStock);
     if (listOfShownStock != nullptr && listOfShownStock->keyPressed (key))
         return true;
     for (auto* part : { firstContent.get(), secondContent.get() })
@@ -439,10 +449,10 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
 // The name of the panel that gets the user's keys when he comes back to the page.
 juce::String BaseContent::getNameOfPanelForKeys() const
 {
-    for (auto* candidate : { findPanel (getsKeys), findPanel (hasShownStockBeenChosenIn) })
-        if (canReturnTo (candidate))
-            return candidate->getComponentName();
-    return {};
+    auto *panelInUse = findPanel (getsKeys), *listOfShownStock = findPanel (isListOfShownStock);
+    if (canReturnTo (panelInUse))
+        return panelInUse->getComponentName();
+    return canReturnTo (listOfShownStock) ? listOfShownStock->getComponentName() : juce::String();
 }
 
 // Offers the formula to all panels of the page, and tells whether any of them shows it.
@@ -600,14 +610,12 @@ std::optional<int> BaseContent::getMinimizedHeight() const
     return {};
 }
 
-// Puts one part above the other. A hidden part leaves its room to the other part, except for the button with which the user opens it again.
+// Puts one part above the other. If one is hidden, and there is no button with which the user could open it, the other one gets the whole area.
 void BaseContent::layOutStacked (juce::Rectangle<int> area)
 {
-    const bool hasFoldButton = foldButton != nullptr;
-    if (! hasFoldButton && ! firstContent->isVisible())
-        secondContent->setBounds (area);
-    else if (! hasFoldButton && ! secondContent->isVisible())
-        firstContent->setBounds (area);
+    const bool isOneHidden = ! firstContent->isVisible() || ! secondContent->isVisible();
+    if (isOneHidden && foldButton == nullptr)
+        (firstContent->isVisible() ? firstContent : secondContent)->setBounds (area);
     else if (sizedPart == Part::none)
         divideHeight (area);
     else if (sizedPart == Part::first)

@@ -21,8 +21,7 @@ public:
     BaseComponent* findActiveComponent() const;                                  // the page's main panel, or null
     BaseComponent* findActiveComponentEx() const;                                // the panel whose state is the page's, or null
 
-    juce::var getPageState() const;                                              // of the page's own panel; under "Panels" those of all, by name,
-                                                                                 // and under "ListInUse" the one that gets the page's keys again
+    juce::var getPageState() const;                                              // of its main panel, and under "Panels" of all panels
 
     bool dispatchToActive (const juce::KeyPress& key);                           // offers a key to the panels
     void takeKeyboard();                                                         // the page's keys go to this part first
@@ -84,7 +83,6 @@ private:
     void layOutParent();
     std::optional<int> getMinimizedHeight() const;                               // none: not minimised
 
-    // Runs through the panels, first part before second, until one is accepted.
     BaseComponent* findPanel (const std::function<bool (BaseComponent&)>& accept) const;
     void forEachPanel (const std::function<void (BaseComponent&)>& visit) const;
 

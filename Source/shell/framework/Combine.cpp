@@ -136,13 +136,13 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     return hasTabs ? content.show (context, settings, makeInnerTabs) : content.show (context, settings);
 }
 
-// What a new panel begins with. The first one shows the security for which the page was opened.
+// What a new panel begins with. Only the first panel of the page begins with the page's security and the state of its list.
 PanelContext CombineComponent::makeContext (const juce::String& panelName) const
 {
     auto context = pageContext;
     context.componentName = panelName;
     context.groupName = getNameForUsageRecords (PanelFactory::kindOf (panelName), pageContext.groupName);
-    const bool isFirstPanel = ! content;
+    const bool isFirstPanel = content.get() == nullptr;
     if (isFirstPanel)
         return context;
     context.params.code.clear();

@@ -77,9 +77,8 @@ void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsOtherPanels)
         return;
-    const bool isNewSecurityChosen = owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen);
-    if (isNewSecurityChosen)
-        forgetFormerSecurity();
+    if (hasOwnerGotNewSecurity())
+        cancelSendingOfFormerSecurity();
     panel->handleMessage (message);
 }
 

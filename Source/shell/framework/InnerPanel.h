@@ -27,7 +27,8 @@ private:
 
     bool replacePanel (PanelContext context, const PanelFactory::Maker& make);
     void handleMessage (const juce::Message& message);                           // passes on what was sent to the owner
-    void forgetFormerSecurity() { cancelPendingUpdate(); }                       // which a new panel would be told soon
+    bool hasOwnerGotNewSecurity() const { return owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen); }
+    void cancelSendingOfFormerSecurity() { cancelPendingUpdate(); }
     void handleAsyncUpdate() override;
 
     BaseComponent& owner;

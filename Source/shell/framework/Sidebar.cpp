@@ -73,7 +73,7 @@ void SidebarComponent::setEntries (const juce::var& list)
     resized();
 }
 
-// Fills the list, and chooses the entry with which the page begins.
+// Fills the list, and chooses the entry that the page file names. Entries before the first one that the user may use are passed over.
 void SidebarComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -81,9 +81,8 @@ void SidebarComponent::applyLayoutParams (const juce::var& settings)
     selectedId.clear();
     formerIds.clear();
     rebuildButtons();
-    const int wantedEntry = readInt (settings, "current");
-    const int firstUsableEntry = findItem (getFirstUsableId());
-    selectItem (wantedEntry < firstUsableEntry ? firstUsableEntry : wantedEntry);
+    const int entryInPageFile = readInt (settings, "current"), firstUsableEntry = findItem (getFirstUsableId());
+    selectItem (std::max (entryInPageFile, firstUsableEntry));
     resized();
 }
 
@@ -219,17 +218,24 @@ void SidebarComponent::choose (juce::String id)          // a copy, as the owner
         tellOwner (id);
 }
 
-// Goes to another entry, unless the owner of this list refuses it.
-void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner may replace the entries meanwhile
+// Marks another entry as chosen, unless the owner of this list refuses it. False: he does, or he has deleted the list.
+bool SidebarComponent::tryToMark (const juce::String& id)
 {
     const auto formerId = selectedId;
     markSelected (id);
     const SafePointer self (this);
     const bool isAccepted = tellOwner (id);
-    if (self == nullptr)
+    if (self != nullptr && ! isAccepted)
+        markSelected (formerId);
+    return self != nullptr && isAccepted;
+}
+
+// Goes to another entry, unless the owner of this list refuses it.
+void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner may replace the entries meanwhile
+{
+    const auto formerId = selectedId;
+    if (! tryToMark (id))
         return;
-    if (! isAccepted)
-        return markSelected (formerId);
     addToHistory (formerId);
     const bool hasOwnerShownEntry = onItemSelected != nullptr;
     if (! hasOwnerShownEntry)
@@ -277,22 +283,17 @@ void SidebarComponent::markSelected (const juce::String& id)
     }
 }
 
-// Escape leads back to the entry that was chosen before. False: there is no such entry any more, so the key is left to the page.
+// Goes back to the entry that was chosen before. False: there is none, or it isn't on offer any more.
 bool SidebarComponent::goBack()
 {
     if (formerIds.empty())
         return false;
     const auto previousId = formerIds.back();
     formerIds.pop_back();
-    if (findButton (previousId) == nullptr)
-        return false;
-    const auto presentId = selectedId;
-    markSelected (previousId);
-    const SafePointer self (this);
-    const bool isAccepted = tellOwner (previousId);
-    if (! isAccepted && self != nullptr)
-        markSelected (presentId);
-    return true;
+    const bool isOffered = findButton (previousId) != nullptr;
+    if (isOffered)
+        tryToMark (previousId);
+    return isOffered;
 }
 
 // The page shows another security. If it is a market index, the entry for company data is hidden.

@@ -59,6 +59,7 @@ private:
     juce::String getFirstUsableId() const;                                       // empty: the user has no right to any entry
     void select (const juce::String& id, bool notifyAgain = false);              // the first selection opens no page
     void choose (juce::String id);                                               // by the user
+    bool tryToMark (const juce::String& id);
     void changeTo (juce::String id);
     void addToHistory (const juce::String& id);
     void beginWith (const juce::String& id);

@@ -98,17 +98,18 @@ bool isInWatchList (const ComponentParams& shown)
     return shown.typeLinkage == ComponentParams::watchListGroup && isOffered (getWatchLists().getGroupStocks) && ! isGone (shown.sourceLinkage);
 }
 
-// The neighbour in a watch list, also for a security that the user has removed from the list while looking at it.
+// The neighbour in a watch list. A security that the user has removed from the list while looking at it still has its former place.
 juce::String getNeighbourInWatchList (const ComponentParams& shown, int step)
 {
-    const auto group = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));
-    if (group.contains (shown.code))
-        return getNeighbour (group, shown.code, step);
-    juce::StringArray groupWithRemovedStock;
-    for (const auto& code : shown.stockList)
-        if (code == shown.code || group.contains (code))
-            groupWithRemovedStock.add (code);
-    return getNeighbour (groupWithRemovedStock, shown.code, step);
+    const auto watchList = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));
+    if (watchList.contains (shown.code))
+        return getNeighbour (watchList, shown.code, step);
+    const auto& formerWatchList = shown.stockList;
+    juce::StringArray listWithRemovedCode;
+    for (const auto& code : formerWatchList)
+        if (code == shown.code || watchList.contains (code))
+            listWithRemovedCode.add (code);
+    return getNeighbour (listWithRemovedCode, shown.code, step);
 }
 
 // The neighbour among all securities of the same kind, in the order of the exchange. Empty: there is no other security of that kind.

@@ -52,8 +52,7 @@ struct WatchLists
 
 WatchLists& getWatchLists();
 
-// Nothing where watch lists aren't offered.
-std::vector<GroupName> getWatchListGroups();
+std::vector<GroupName> getWatchListGroups();             // nothing where watch lists aren't offered, like the next two functions
 juce::StringArray getStocksOfGroup (const GroupName& group);
 bool isInAnyWatchList (const juce::String& code);
 
