@@ -33,7 +33,7 @@ static bool isOpenPopUp (Window window) { return findPeer (window) != nullptr &&
 static bool isOnWayland() { return std::getenv ("WAYLAND_DISPLAY") != nullptr; }
 static bool doesDesktopMissFocus() { return getActiveWindow() == Window { 0 }; }
 
-// Gives the keyboard to a window, unless another one has got it after this time. Without a time, only a pop-up gets it in any case.
+// Gives the keyboard to a window, unless another one has got it after this time.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     const auto* peer = findPeer (window);

@@ -24,28 +24,27 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
     });
 }
 
-// Moves a window as the toolkit asks, but not to its old place while it is being maximised.
+// Moves a window as the toolkit asks, unless the toolkit sends the window's old place.
 void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
     if (peer == nullptr || isPopUp (*peer))
         return moveWindow (window, bounds);
     auto& place = places[window];
-    const bool isOldPlace = place.isBeingMaximised || isToolkitCatchingUp;
-    if (! isOldPlace)
+    if (! doesToolkitSendOldPlace (place))
         moveOrMaximise (window, bounds, peer->isFullScreen());
-    place.isBeingMaximised = false;
+    place.isToolkitMaximising = false;
 }
 
-// Moves a window, or maximises it if it is to fill the screen.
-void WindowPlaces::moveOrMaximise (Window window, juce::Rectangle<int> bounds, bool isNowMaximised)
+// Moves a window, or maximises it if it should fill the screen.
+void WindowPlaces::moveOrMaximise (Window window, juce::Rectangle<int> bounds, bool isMaximised)
 {
     auto& place = places[window];
-    const bool staysMaximised = isNowMaximised && place.shouldBeMaximised;
-    const bool willBeMaximised = staysMaximised || (fillsScreen (bounds) && canMaximise());
-    setMaximised (window, willBeMaximised);              // or the desktop would keep a window that fills the screen above all others
-    if (willBeMaximised)
-        return;
+    const bool staysMaximised = isMaximised && place.shouldBeMaximised;
+    const bool shouldFillScreen = staysMaximised || (fillsScreen (bounds) && canMaximise());
+    if (shouldFillScreen)
+        return setMaximised (window, true);
+    setMaximised (window, false);
     place.wantedPosition = bounds.getPosition();
     moveWindow (window, bounds);
 }
@@ -59,10 +58,10 @@ void WindowPlaces::setMaximised (Window window, bool shouldBeMaximised)
     requestMaximised (window, shouldBeMaximised);
 }
 
-// The toolkit maximises a window, or gives it its former size back.
+// Maximises a window, or gives it its former size back, as the toolkit asks.
 void WindowPlaces::toolkitMaximises (Window window, bool maximised)
 {
-    places[window].isBeingMaximised = maximised;         // right after this, the toolkit moves the window to where it still is
+    places[window].isToolkitMaximising = maximised;
     setMaximised (window, maximised);
 }
 
@@ -70,11 +69,11 @@ void WindowPlaces::toolkitMaximises (Window window, bool maximised)
 void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
-    const bool opensMaximised = place.shouldBeMaximised;
     place.isOpening = true;
-    place.waitsToBeMaximised = place.wasMaximised = opensMaximised;
-    if (isMaximised (window) != opensMaximised)
-        requestMaximised (window, opensMaximised);
+    place.waitsToBeMaximised = place.shouldBeMaximised;
+    place.lastKnownMaximised = place.shouldBeMaximised;
+    if (isMaximised (window) != place.shouldBeMaximised)
+        requestMaximised (window, place.shouldBeMaximised);
 }
 
 // The window manager has opened the window.
@@ -126,20 +125,20 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
 }
 
 // Whether a window fills the screen, or soon will.
-bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<int> presentBounds)
+bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, const XSizeHints& present)
 {
     const auto& place = places[getWindow (peer)];
-    const bool mayHaveOldSize = place.isBeingMaximised || isToolkitCatchingUp || peer.isFullScreen();
-    return mayHaveOldSize ? place.shouldBeMaximised : fillsScreen (presentBounds);
+    if (doesToolkitSendOldPlace (place) || peer.isFullScreen())
+        return place.shouldBeMaximised;
+    return fillsScreen ({ present.x, present.y, present.width, present.height });
 }
 
-// Tells the window manager how small the user may make a window.
+// Tells the window manager how small the user may make a window, unless the window has to fit the screen.
 void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* limits = peer.getConstrainer();
-    const juce::Rectangle presentBounds (hints.x, hints.y, hints.width, hints.height);
-    if (limits == nullptr || willFillScreen (peer, presentBounds) || ! fitsEachScreen (*limits))
-        return;                                          // a window that fills the screen may have to fit a smaller one later
+    if (limits == nullptr || willFillScreen (peer, hints) || ! fitsEachScreen (*limits))
+        return;
     const auto scale = peer.getComponent().getDesktopScaleFactor();
     hints.flags |= PMinSize;
     hints.min_width = static_cast<int> (limits->getMinimumWidth() * scale);
@@ -154,24 +153,24 @@ void WindowPlaces::windowChanged (Window window)
         return;
     auto& place = found->second;
     const bool isNowMaximised = isMaximised (window);
-    if (isNowMaximised || ! place.shouldBeMaximised)
-        place.waitsToBeMaximised = false;
-    if (place.waitsToBeMaximised || isNowMaximised == place.wasMaximised)
+    const bool isStillWaiting = place.waitsToBeMaximised && place.shouldBeMaximised && ! isNowMaximised;
+    if (isStillWaiting)
         return;
-    place.wasMaximised = isNowMaximised;
-    place.shouldBeMaximised = isNowMaximised;
+    place.waitsToBeMaximised = false;
+    if (isNowMaximised == place.lastKnownMaximised)
+        return;
+    place.lastKnownMaximised = place.shouldBeMaximised = isNowMaximised;
     tellToolkit (window, isNowMaximised);
 }
 
-// Tells the toolkit that a window is maximised or has its former size back.
+// Tells the toolkit whether a window is maximised, and has the window arrange its content for that.
 void WindowPlaces::tellToolkit (Window window, bool isMaximised)
 {
     auto* peer = findPeer (window);
     if (peer == nullptr || peer->isFullScreen() == isMaximised)
         return;
-    const juce::ScopedValueSetter catchingUp (isToolkitCatchingUp, true);
-    const auto sameBounds = peer->getBounds();
-    peer->setBounds (sameBounds, isMaximised);
+    const juce::ScopedValueSetter telling (isTellingToolkit, true);
+    peer->setBounds (peer->getBounds(), isMaximised);
     peer->getComponent().resized();
 }
 
@@ -183,33 +182,32 @@ void WindowPlaces::forEachUnmaximised (Action action)
             action (peer->getComponent(), place);
 }
 
-// Puts the windows back in their places after a change of the screens: twice, because window managers go on moving them for a moment.
+// Restores the windows' positions after a change of the screens, and once more later, because the window manager may still move windows.
 void WindowPlaces::screensChanged()
 {
-    if (! isTimerRunning())
+    const bool isStillRestoring = isTimerRunning();
+    if (! isStillRestoring)
         rememberPositions();
     juce::MessageManager::callAsync ([self = juce::WeakReference<WindowPlaces> (this)] { if (self != nullptr) self->restorePositions(); });
     mustRestoreAgain = true;
     startTimer (500);                                    // milliseconds
 }
 
-// Remembers where each window belongs: where it is at first, and later where the user moves it.
+// Remembers where the user has put each window.
 void WindowPlaces::rememberPositions()
 {
     forEachUnmaximised ([] (const auto& window, Place& place)
     {
-        const bool wasMovedByUser = window.getPosition() != place.restoredPosition;
-        if (! place.userPosition.has_value() || wasMovedByUser)
+        const bool wasPutThereByProgram = place.userPosition.has_value() && window.getPosition() == place.restoredPosition;
+        if (! wasPutThereByProgram)
             place.userPosition = window.getPosition();
     });
 }
 
-// Restores the windows' positions again after a change of the screens, and at the next call notes where the windows are now.
+// Restores the windows' positions once more, and at the next call notes where the windows are now.
 void WindowPlaces::timerCallback()
 {
-    const bool isFirstCall = mustRestoreAgain;
-    mustRestoreAgain = false;
-    if (isFirstCall)
+    if (std::exchange (mustRestoreAgain, false))
         return restorePositions();
     stopTimer();
     forEachUnmaximised ([] (const auto& window, Place& place) { place.restoredPosition = window.getPosition(); });

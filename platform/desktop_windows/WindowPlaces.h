@@ -1,5 +1,4 @@
-// Where the program's windows stand. The toolkit takes each place that it reads for the wanted one and writes it back; the window manager
-// moves a window about while it opens, and sees to all that is maximised.
+// Where the program's windows stand. The toolkit asks for old places again, and the window manager moves a window about while it opens.
 #pragma once
 
 #include <map>
@@ -29,18 +28,19 @@ private:
     {
         juce::Point<int> wantedPosition;                 // by the program
         bool isOpening = false;
-        bool isBeingMaximised = false;                   // by the toolkit, which moves it to its old place next
+        bool isToolkitMaximising = false;                // and will next move it to its old place
         bool shouldBeMaximised = false;                  // as the program wants it
-        bool wasMaximised = false;                       // as the window manager told it last
+        bool lastKnownMaximised = false;                 // as the window manager told it last
         bool waitsToBeMaximised = false;                 // by the window manager, which opens it
         std::optional<juce::Point<int>> userPosition;    // where it stood before the screens changed
         juce::Point<int> restoredPosition;               // where it came to stand after that
     };
 
-    void moveOrMaximise (Window window, juce::Rectangle<int> bounds, bool isNowMaximised);
+    void moveOrMaximise (Window window, juce::Rectangle<int> bounds, bool isMaximised);
     void setMaximised (Window window, bool shouldBeMaximised);
     void tellToolkit (Window window, bool isMaximised);  // before the toolkit sees the new size
-    bool willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<int> presentBounds);
+    bool doesToolkitSendOldPlace (const Place& place) const { return place.isToolkitMaximising || isTellingToolkit; }
+    bool willFillScreen (juce::ComponentPeer& peer, const XSizeHints& present);
     void addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints);
     template <typename Action> void forEachUnmaximised (Action action);
     void rememberPositions();
@@ -48,7 +48,7 @@ private:
     void timerCallback() override;
 
     std::map<Window, Place> places;
-    bool isToolkitCatchingUp = false;                    // with what the window manager has done
+    bool isTellingToolkit = false;                       // what the window manager has done
     bool mustRestoreAgain = false;                       // the positions, after a change of the screens
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (WindowPlaces)

@@ -171,8 +171,7 @@ void FileDialog::timerCallback()
 {
     if (dialogProcess.isRunning())
     {
-        if (! isAboveOpener)
-            isAboveOpener = keepFileDialogAbove (opener);
+        isAboveOpener = isAboveOpener || keepFileDialogAbove (opener);
         return;
     }
     stopTimer();

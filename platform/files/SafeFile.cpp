@@ -3,8 +3,8 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
+#include <map>
 #include <mutex>
-#include <set>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -24,14 +24,13 @@ bool writeAll (int handle, std::string_view content)
     return true;
 }
 
-// Damaged files that couldn't be renamed. `replace` tries that again first, so that they aren't lost once it may write there.
 std::mutex damagedFilesMutex;
-std::set<std::string> damagedFiles;
+std::map<std::string, bool> isDamaged;                   // by path: `replace` must rename such a file before it writes a new one
 
 bool isDamagedFile (const std::string& path)
 {
     const std::lock_guard lock (damagedFilesMutex);
-    return damagedFiles.contains (path);
+    return isDamaged[path];
 }
 
 // False, with errno: the content isn't completely on the disk.
@@ -90,9 +89,9 @@ safe_file::Reading safe_file::read (const std::string& path, std::string& conten
 }
 
 // Renames a damaged file, so that it isn't overwritten. False, with errno: that has failed.
-static bool keepIfDamaged (const std::string& path, bool isDamaged)
+static bool keepIfDamaged (const std::string& path, bool isKnownAsDamaged)
 {
-    const bool mustBeKept = isDamaged || isDamagedFile (path);
+    const bool mustBeKept = isKnownAsDamaged || isDamagedFile (path);
     return ! mustBeKept || safe_file::setAside (path) || errno == ENOENT;
 }
 
@@ -111,7 +110,7 @@ bool safe_file::replace (const std::string& path, std::string_view content, int 
     return false;
 }
 
-// Renames a damaged file to <name>.bad, .bad2 and so on. If that fails, `replace` tries it again before it writes there.
+// Renames a damaged file to <name>.bad, .bad2 and so on, and otherwise remembers that it is damaged. False, with errno: it isn't renamed.
 bool safe_file::setAside (const std::string& path)
 {
     auto newPath = path + ".bad";
@@ -120,9 +119,7 @@ bool safe_file::setAside (const std::string& path)
     const int error = ::rename (path.c_str(), newPath.c_str()) == 0 ? 0 : errno;
     const bool isStillThere = error != 0 && error != ENOENT;
     const std::lock_guard lock (damagedFilesMutex);
-    damagedFiles.erase (path);
-    if (isStillThere)
-        damagedFiles.insert (path);
+    isDamaged[path] = isStillThere;
     errno = error;
     return error == 0;
 }

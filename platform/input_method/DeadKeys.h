@@ -14,30 +14,36 @@ class DeadKeys
 public:
     explicit DeadKeys (Window anyWindow) : window (anyWindow) {}
 
-    // Takes the keys of a sign, as ' and e of é, and writes the sign when its last key has come. False: this key belongs to no sign.
-    bool take (XEvent press, juce::String& sign)
+    // Collects the keys of a sign, as ' and e for é, and writes the sign after its last key. False: this key belongs to no sign.
+    bool take (const XEvent& press, juce::String& sign)
     {
-        KeySym key = NoSymbol;
-        XLookupString (&press.xkey, nullptr, 0, &key, nullptr);
+        const auto key = getSymbol (press), formerKey = latestKey;
         if (context == nullptr && beginsSign (key))
             openContext();
-        const int eventsBefore = XQLength (getDisplay());
-        const bool isTaken = context != nullptr && XFilterEvent (&press, window) != 0;
-        if (! isTaken)
+        if (! belongsToSign (press))
             return false;
-        const auto formerKey = std::exchange (latestKey, key);
-        const bool isSignComplete = XQLength (getDisplay()) != eventsBefore;
-        if (isSignComplete)
+        latestKey = key;
+        if (hasSignArrived)
             sign = readSign();
-        return isSignComplete || ! endsWithoutSign (formerKey, key);
+        return hasSignArrived || ! countsByItself (formerKey, key);
     }
 
 private:
+    static KeySym getSymbol (XEvent press) { KeySym symbol = NoSymbol; XLookupString (&press.xkey, nullptr, 0, &symbol, nullptr); return symbol; }
     static bool isDeadKey (KeySym key) { return key >= XK_dead_grave && key <= XK_dead_greek; }
     static bool beginsSign (KeySym key) { return isDeadKey (key) || key == XK_Multi_key; }
 
     // After the dead key ', a t makes no sign and is typed as usual. Backspace only takes back the '.
-    static bool endsWithoutSign (KeySym formerKey, KeySym key) { return isDeadKey (formerKey) && ! isDeadKey (key) && key != XK_BackSpace; }
+    static bool countsByItself (KeySym formerKey, KeySym key) { return isDeadKey (formerKey) && ! isDeadKey (key) && key != XK_BackSpace; }
+
+    // Asks Xlib whether a key belongs to a sign. After the last key, Xlib sends the sign as a new event.
+    bool belongsToSign (XEvent press)
+    {
+        const int eventsBefore = XQLength (getDisplay());
+        const bool isTaken = context != nullptr && XFilterEvent (&press, window) != 0;
+        hasSignArrived = XQLength (getDisplay()) != eventsBefore;
+        return isTaken;
+    }
 
     // Opens Xlib's own input method, which knows the signs that dead keys make.
     void openContext()
@@ -61,6 +67,7 @@ private:
     const Window window;
     XIC context = nullptr;
     KeySym latestKey = NoSymbol;                         // of a sign
+    bool hasSignArrived = false;
 };
 
 }

@@ -49,25 +49,22 @@ private:
     void hiResTimerCallback() override
     {
         const std::scoped_lock lock (mutex);
-        if (! isWaiting)
-            return;
-        ++secondsWaited;
-        if (secondsWaited > longestWait)
+        if (isWaiting && ++secondsWaited > longestWait)
             sendInvalidAnswers();
     }
 
-    // Makes Xlib stop waiting for the input method, by sending it answers that it can't read.
+    // Makes Xlib stop waiting for the input method, by sending Xlib answers that it can't read.
     void sendInvalidAnswers() const
     {
-        auto* connection = XOpenDisplay (nullptr);       // the usual connection is waiting
-        if (connection == nullptr)
+        auto* newConnection = XOpenDisplay (nullptr);
+        if (newConnection == nullptr)
             return;
-        constexpr auto answerToConnecting = "_XIM_XCONNECT", otherAnswer = "_XIM_PROTOCOL";
-        constexpr unsigned long numBytes = 4;
-        const auto wrongWindow = DefaultRootWindow (connection), missingText = XInternAtom (connection, "_XIM_NO_ANSWER", False);
-        sendAnswer (connection, answerToConnecting, { wrongWindow });
-        sendAnswer (connection, otherAnswer, { numBytes, missingText });
-        XCloseDisplay (connection);
+        const Window invalidWindow = DefaultRootWindow (newConnection);
+        const Atom missingText = XInternAtom (newConnection, "_XIM_NO_ANSWER", False);
+        constexpr unsigned long textLength = 4;
+        sendAnswer (newConnection, "_XIM_XCONNECT", { invalidWindow });
+        sendAnswer (newConnection, "_XIM_PROTOCOL", { textLength, missingText });
+        XCloseDisplay (newConnection);
     }
 
     void sendAnswer (::Display* connection, const char* type, std::initializer_list<unsigned long> content) const
@@ -99,31 +96,32 @@ juce::TextInputTarget* findEditorForInputMethod (juce::Component* focused)
 // Shows events to the input method before the toolkit sees them, and puts the text that it makes of them into the focused editor.
 struct InputMethod::Bridge : private juce::Timer
 {
-    Bridge()
-    {
-        instance = this;
-        startTimer (usualInterval);
-    }
+    Bridge() { instance = this; startTimer (usualInterval); }
 
     // The connection with the input method ends with the program. To close it here would wait for the method, which may have ended as well.
     ~Bridge() override { instance = nullptr; }
 
-    // Gets the next event for the toolkit: an empty one, if the event has become text.
-    int nextEvent (::Display* connection, XEvent* event)
+    // Reads the next event for the toolkit. The toolkit gets an empty event instead if the input method uses this one.
+    int readEvent (::Display* connection, XEvent* event)
     {
         const int result = toolkitNextEvent.original (connection, event);
         latestEvent = *event;
         const bool isEmpty = event->type == 0;
-        if (isEmpty)
-            return result;
-        if (isFromUser (*event))
-            noteUse();
-        watchMethod (*event);
-        if (isKey (*event))
-            makeTextOf (*event);
-        else if (method != nullptr && showToMethod (*event))
-            *event = {};
+        if (! isEmpty)
+            offerEvent (*event);
         return result;
+    }
+
+    // Shows an event to the input method, and empties the event if the input method uses it.
+    void offerEvent (XEvent& event)
+    {
+        if (isFromUser (event))
+            noteUse();
+        watchMethod (event);
+        if (isKey (event))
+            makeTextOf (event);
+        else if (method != nullptr && showToMethod (event))
+            event = {};
     }
 
     // Lets the input method or else the dead keys make text of a key.
@@ -138,11 +136,7 @@ struct InputMethod::Bridge : private juce::Timer
     static bool isKey (const XEvent& event) { return event.type == keyPress || event.type == keyRelease; }
     static bool isFromUser (const XEvent& event) { return event.type >= keyPress && event.type <= FocusOut; }    // keys, mouse and focus
 
-    void noteUse()
-    {
-        lastUseTime = juce::Time::getMillisecondCounter();
-        setTimerInterval (usualInterval);
-    }
+    void noteUse() { lastUseTime = juce::Time::getMillisecondCounter(); setTimerInterval (usualInterval); }
 
     // Whether an event holds text from the input method. Such text comes as a key without a number.
     static bool isTextOfMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
@@ -166,30 +160,32 @@ struct InputMethod::Bridge : private juce::Timer
         if (windowWithTextField == noWindow)
             return;
         lastKeyTime = juce::Time::getMillisecondCounter();
-        const bool isTaken = showToMethod (event);
-        if (isTaken && event.type == keyPress)           // without released keys, the toolkit would believe that Shift is down
-            hideFromToolkit (event);
+        if (showToMethod (event))
+            hidePressedKey (event);
         else if (isTextOfMethod (event))
             insertText (event);
     }
 
-    static void hideFromToolkit (XEvent& event)
+    // Keeps a pressed key from the toolkit. A released key stays, or the toolkit would believe that the user still holds it.
+    static void hidePressedKey (XEvent& event)
     {
+        if (event.type != keyPress)
+            return;
         WindowKeys::keyBecameText();
         event = {};
     }
 
-    // Returns whether the input method takes an event. For the first key in a text field, Xlib may need a second attempt.
+    // Returns whether the input method uses an event. Xlib may overlook the first key in a text field, so that key is shown twice.
     bool showToMethod (XEvent& event)
     {
+        const Window window = isKey (event) ? contextWindow : noWindow;
         const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;
         if (isFirstKey)
             isNewField = false;
-        const auto window = isKey (event) ? contextWindow : noWindow;
-        const int attempts = isFirstKey ? 2 : 1;
-        bool isTaken = false;
-        callWithTimeLimit ([&] { for (int i = 0; i < attempts && ! isTaken; ++i) isTaken = XFilterEvent (&event, window) != 0; });
-        return isTaken;
+        const auto show = [&] { return XFilterEvent (&event, window) != 0; };
+        bool isUsed = false;
+        callWithTimeLimit ([&] { isUsed = show() || (isFirstKey && show()); });
+        return isUsed;
     }
 
     // Puts signs that take several keys, as é does, into the focused text, also into passwords.
@@ -201,16 +197,16 @@ struct InputMethod::Bridge : private juce::Timer
         juce::String sign;
         if (! deadKeys.take (event, sign))
             return;
-        hideFromToolkit (event);
+        hidePressedKey (event);
         if (sign.isNotEmpty())
             target->insertTextAtCaret (sign);
     }
 
-    // Types the latest key once more, into the text field that it has opened. False: that isn't possible.
-    bool repeatKey()
+    // Offers the latest key to the input method again, now that the key has opened a text field. False: one of the two isn't there.
+    bool offerLatestKey()
     {
         const bool isInTextField = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
-        if (method == nullptr || latestEvent.type != keyPress || ! isInTextField)
+        if (method == nullptr || ! isInTextField || latestEvent.type != keyPress)
             return false;
         XPutBackEvent (display, &latestEvent);
         return true;
@@ -256,16 +252,15 @@ struct InputMethod::Bridge : private juce::Timer
         event = {};
     }
 
-    // Keeps the input method informed about the text field in which the user types.
+    // Tells the input method in which text field the user types, and in each pause of his typing, where the caret is.
     void timerCallback() override
     {
         handleWaitingEvents();
         setTimerInterval (isUserAway() ? restingInterval : usualInterval);
-        const bool mayTypeSoon = juce::Component::getCurrentlyFocusedComponent() != nullptr;
-        if (method == nullptr && mayTypeSoon)
+        if (method == nullptr)
             lookForMethod();
         tellFocus();
-        if (! isTyping())                                // or keys could change their order
+        if (! isTyping())
             tellPlaceOfCaret();
     }
 
@@ -306,7 +301,8 @@ struct InputMethod::Bridge : private juce::Timer
     void lookForMethod()
     {
         const auto now = juce::Time::getMillisecondCounter();
-        if (now - lastLookTime < lookInterval)
+        const bool mayUserType = juce::Component::getCurrentlyFocusedComponent() != nullptr;
+        if (! mayUserType || now - lastLookTime < lookInterval)
             return;
         lastLookTime = now;
         const Atom methodId = findMethodId();
@@ -461,13 +457,13 @@ struct InputMethod::Bridge : private juce::Timer
     juce::uint32 lastLookTime = 0, lastKeyTime = 0, lastUseTime = 0;
 
     Replaced<juce::X11Symbols::XNextEvent> toolkitNextEvent { juce::X11Symbols::getInstance()->xNextEvent,
-        [] (::Display* connection, XEvent* event) { return instance->nextEvent (connection, event); } };
+        [] (::Display* connection, XEvent* event) { return instance->readEvent (connection, event); } };
 };
 
 InputMethod::InputMethod() : bridge (std::make_unique<Bridge>()) {}
 InputMethod::~InputMethod() = default;
 
 bool InputMethod::isConnected() const { return bridge->method != nullptr; }
-bool InputMethod::offerLatestKey() { return Bridge::instance != nullptr && Bridge::instance->repeatKey(); }
+bool InputMethod::offerLatestKey() { return Bridge::instance != nullptr && Bridge::instance->offerLatestKey(); }
 
 }

@@ -6,8 +6,7 @@
 namespace platform
 {
 
-// Alive between the start and the end of the toolkit, on the message thread. An editor for codes or numbers stays out with
-// setKeyboardType (juce::TextInputTarget::urlKeyboard). This also sees to it that window events are handled while the mouse rests.
+// Exists as long as the toolkit does. An editor for codes or numbers stays out with setKeyboardType (juce::TextInputTarget::urlKeyboard).
 class InputMethod
 {
 public:

@@ -3,7 +3,7 @@
 #include <juce_events/juce_events.h>
 #include <sys/eventfd.h>
 
-// Has the message loop call quit() again and again until the program ends, because a single call may be overlooked after a dialog.
+// Ends the program: the message loop calls quit() again and again until that has worked.
 void platform::quitProgram()
 {
     static const int alwaysReadable = eventfd (1, EFD_CLOEXEC | EFD_NONBLOCK);

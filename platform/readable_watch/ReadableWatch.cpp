@@ -1,7 +1,6 @@
 #include "platform/readable_watch/ReadableWatch.h"
 
 #include <map>
-#include <memory>
 
 #include <juce_events/juce_events.h>
 #include <sys/epoll.h>
@@ -18,7 +17,7 @@ class Watches final : private juce::DeletedAtShutdown
 public:
     Watches()
     {
-        reserveRoomInCallbackList();
+        reserveMemoryForCallbacks();
         juce::LinuxEventLoop::registerFdCallback (epollDescriptor, [this] (int) { callNext(); });
     }
 
@@ -46,13 +45,13 @@ public:
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
-    // Enlarges the message loop's list of callbacks for good, because the list must not grow while one of them runs.
-    static void reserveRoomInCallbackList()
+    // Makes the message loop reserve memory for many callbacks, because its list of them must not move while one of them runs.
+    static void reserveMemoryForCallbacks()
     {
         std::array<int, 16> descriptors {};
         for (auto& descriptor : descriptors)
-            descriptor = addReadableDescriptor();
-        juce::MessageManager::getInstance()->runDispatchLoopUntil (0);
+            descriptor = addEmptyCallback();
+        callAllCallbacks();
         for (const int descriptor : descriptors)
         {
             juce::LinuxEventLoop::unregisterFdCallback (descriptor);
@@ -60,12 +59,14 @@ private:
         }
     }
 
-    // Adds a callback that does nothing, for a new descriptor that can always be read.
-    static int addReadableDescriptor()
+    static void callAllCallbacks() { juce::MessageManager::getInstance()->runDispatchLoopUntil (0); }
+
+    // Gives the message loop a callback that does nothing. Returns the descriptor by which the message loop knows the callback.
+    static int addEmptyCallback()
     {
-        const int descriptor = eventfd (1, EFD_CLOEXEC);
-        juce::LinuxEventLoop::registerFdCallback (descriptor, [] (int) {});
-        return descriptor;
+        const int readableDescriptor = eventfd (1, EFD_CLOEXEC);
+        juce::LinuxEventLoop::registerFdCallback (readableDescriptor, [] (int) {});
+        return readableDescriptor;
     }
 
     // Calls back for one of the descriptors that can be read. The message loop calls this again as long as there are more.

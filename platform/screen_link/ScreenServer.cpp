@@ -217,8 +217,7 @@ void ScreenServer::run (const std::stop_token& stopToken)
 void setScreenLinkLog (void (*writeLine) (const char* line))
 {
     writeLineToLog = writeLine;
-    rfbLog = rfbErr = writeMessageToLog;
-    rfbClientLog = rfbClientErr = writeMessageToLog;
+    rfbLog = rfbErr = rfbClientLog = rfbClientErr = writeMessageToLog;
 }
 
 } // namespace platform

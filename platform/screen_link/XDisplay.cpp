@@ -32,14 +32,15 @@ std::atomic<Display*> displayThatMayEnd { nullptr };
 XIOErrorHandler endProgram = nullptr;                    // what the X library usually does when a display ends
 
 int endProgramUnlessDisplayMayEnd (Display* display) { return display == displayThatMayEnd ? 0 : endProgram (display); }
+void replaceEndProgram() { endProgram = XSetIOErrorHandler (endProgramUnlessDisplayMayEnd); }
 void setToTrue (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }
 
 // Lets the program go on when this display ends, and sets `hasEnded` then.
 void surviveEndOf (Display* display, std::atomic<bool>& hasEnded)
 {
     displayThatMayEnd = display;
-    static std::once_flag isHandlerSet;
-    std::call_once (isHandlerSet, [] { endProgram = XSetIOErrorHandler (endProgramUnlessDisplayMayEnd); });
+    static std::once_flag isReplaced;
+    std::call_once (isReplaced, replaceEndProgram);
     XSetIOErrorExitHandler (display, setToTrue, &hasEnded);
 }
 
@@ -229,6 +230,7 @@ private:
                && XFixesQueryExtension (display, &firstFixesEvent, &unused);
     }
 
+    void requestNextReport() { XDamageSubtract (display, damage, None, None); }
     bool canMoveMouseAndPressKeys() const { int unused = 0; return XTestQueryExtension (display, &unused, &unused, &unused, &unused); }
 
     // Reads what the X server has reported since the last call: the area that has changed, and the present size of the screen.
@@ -275,12 +277,12 @@ private:
         return { 0, 0, newWidth, newHeight };
     }
 
-    // Copies an area of the screen into the picture, and returns the same area.
+    // Copies a changed area of the screen into the picture, and returns this area.
     ScreenArea copyArea (const ScreenArea& area)
     {
         if (area.width == 0)
             return {};
-        XDamageSubtract (display, damage, None, None);   // asks for a report of the next change
+        requestNextReport();
         copyRows (root, area.y, area.y + area.height);
         return area;
     }
@@ -345,15 +347,17 @@ private:
         return key;
     }
 
-    // Chooses the unused key that was chosen longest ago. Returns 0 if no key is unused.
+    // Takes the unused keys in turn. Returns 0 if each key of the keyboard is used.
     KeyCode chooseUnusedKey()
     {
         if (unusedKeys.empty())
             unusedKeys = findUnusedKeys();
         if (unusedKeys.empty())
             return 0;
-        std::rotate (unusedKeys.begin(), unusedKeys.begin() + 1, unusedKeys.end());
-        return unusedKeys.back();
+        const auto key = unusedKeys.front();
+        unusedKeys.erase (unusedKeys.begin());
+        unusedKeys.push_back (key);
+        return key;
     }
 
     // Finds some keys that type nothing on this keyboard.
@@ -428,7 +432,7 @@ private:
         return true;
     }
 
-    // Has the X server copy these rows into the shared memory, from the screen or from the windows that were put together.
+    // Has the X server copy these rows of a picture to the same rows of the shared memory.
     void copyRows (Drawable source, int top, int bottom)
     {
         image->data = memory.shmaddr + top * image->bytes_per_line;
