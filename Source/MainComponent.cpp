@@ -165,15 +165,14 @@ void MainContentComponent::updateMessageButton()
     mainMenu.setMessageState (user != nullptr && user->hasUnreadMessages);
 }
 
-static bool showsSeveralCharts (const juce::String& file) { return pageTitleOf (file).endsWith ("同列"_s); }
-
-static bool showsWatchList (const juce::String& file)
+// Whether a page shows charts of the securities in the user's watch list.
+static bool showsChartsOfWatchList (const juce::String& file)
 {
-    return CPageMgr::getInstance()->getPage (file).params.typeLinkage == ComponentParams::watchListGroup;
+    const bool showsSeveralCharts = pageTitleOf (file).endsWith ("同列"_s);
+    return showsSeveralCharts && CPageMgr::getInstance()->getPage (file).params.typeLinkage == ComponentParams::watchListGroup;
 }
 
-// Whether a page can stay open for another user. Charts of the former user's watch list can't.
-static bool staysForNextUser (const juce::String& file) { return ! (showsSeveralCharts (file) && showsWatchList (file)); }
+static bool canStayForNextUser (const juce::String& file) { return ! showsChartsOfWatchList (file); }
 
 // Removes what belongs to the current user just before another one takes his place, and his pages just after.
 void MainContentComponent::userLeaves()
@@ -181,7 +180,7 @@ void MainContentComponent::userLeaves()
     signInFeed = nullptr;
     pushedNotices.stop();
     marketingPopup = nullptr;
-    callLater (*this, [this] { pages.closePagesUnless (staysForNextUser); });
+    callLater (*this, [this] { pages.closePagesUnless (canStayForNextUser); });
 }
 
 // A notice tells the user which of his settings can't be saved, and which files can't be read.
@@ -189,8 +188,7 @@ void MainContentComponent::warnOfFileProblems()
 {
     setUnsavedSettingsCallback ([latestNotice = juce::String()] (const juce::String& unsavedSettings) mutable
     {
-        const bool isAllSaved = unsavedSettings.isEmpty();
-        if (isAllSaved)
+        if (unsavedSettings.isEmpty())
             MessagePostDialog::getInstance()->takeBack (latestNotice);
         else
             latestNotice = showNotice ("暂时无法保存"_s, unsavedSettings + "还没有保存，退出将会丢失。请检查磁盘空间和写入权限。"_s);
@@ -285,8 +283,7 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
 {
     if (isUserChanging())
         return;                                          // the request comes from a dialog of the former user, which is just closing
-    const bool isLoginOpen = showRunningLogin (loginWindow.get(), request);
-    if (! isLoginOpen)
+    if (! showRunningLogin (loginWindow.get(), request))
         loginWindow = showLoginDialog (request, *this);
 }
 
@@ -389,14 +386,15 @@ void MainContentComponent::listenToServerForUser()
         listenForOtherDevices (*user);
 }
 
+static bool tellsOfSignIn (const NodePush& message) { return message.kind != NodePush::deleted && message.content.isNotEmpty(); }
+
 // From now on, the user is told when he signs in on another device.
 void MainContentComponent::listenForOtherDevices (const UserRecord& user)
 {
     signInFeed = makeSignInFeed (user.userId.toStdString(), CUserMgr::getInstance()->getDeviceId().toStdString());
     signInFeed->addCallback ([this] (const std::string& message, const std::string&)
     {
-        const auto signIn = parsePush (message);
-        if (signIn.kind != NodePush::deleted && signIn.content.isNotEmpty())
+        if (tellsOfSignIn (parsePush (message)))
             callLater (*this, [this, userName = nameOfCurrentUser()] { onSignedInElsewhere (userName); });
     });
 }

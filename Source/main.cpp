@@ -22,16 +22,21 @@ void useMarketTime()
     tzset();                                             // the C library may have read the former time zone already
 }
 
-// Numbers have a decimal point, also in countries that write a comma. LC_ALL would override LC_NUMERIC, so its value moves to other variables.
-void useDecimalPoint()
+// Moves the user's locale from LC_ALL, which would override LC_NUMERIC, to variables that don't.
+void moveLocaleFromLcAll()
 {
     const char* locale = std::getenv ("LC_ALL");
-    if (locale != nullptr && *locale != 0)
-    {
-        setenv ("LANG", locale, 1);
-        setenv ("LC_CTYPE", locale, 1);
-        unsetenv ("LC_ALL");
-    }
+    if (locale == nullptr || *locale == 0)
+        return;
+    setenv ("LANG", locale, 1);
+    setenv ("LC_CTYPE", locale, 1);
+    unsetenv ("LC_ALL");
+}
+
+// Gives numbers a decimal point, also in countries that write a comma.
+void useDecimalPoint()
+{
+    moveLocaleFromLcAll();
     setenv ("LC_NUMERIC", "C", 1);
 }
 
@@ -55,6 +60,9 @@ void useUtf8()
         setenv (encodingOfTexts, "C.UTF-8", 1);
     setenv (encodingOfTypedKeys, "UTF-8", 1);
 }
+
+// Writes why the program can't start, and returns its exit code.
+int failToStart (const std::string& reason) { std::fputs ((reason + "\n").c_str(), stderr); return 1; }
 }
 
 int main (int argc, char* argv[])
@@ -66,20 +74,11 @@ int main (int argc, char* argv[])
     std::signal (SIGPIPE, SIG_IGN);                      // otherwise a server that closes its connection would end the program
 
     if (v1::getSizeOfKline() != sizeof (v1::HisQuote))
-    {
-        std::fprintf (stderr, "Tarnwick and its market data library are of different versions: install both from one build.\n");
-        return 1;
-    }
+        return failToStart ("Tarnwick and its market data library are of different versions: install both from one build.");
     if (! platform::prepareDisplay())
-    {
-        std::fprintf (stderr, "Tarnwick needs a display: start it from a desktop session, or set DISPLAY.\n");
-        return 1;
-    }
+        return failToStart ("Tarnwick needs a display: start it from a desktop session, or set DISPLAY.");
     if (! platform::enterRunFolder())
-    {
-        std::fprintf (stderr, "Tarnwick cannot open its own folder %s.\n", platform::runFolder().getFullPathName().toRawUTF8());
-        return 1;
-    }
+        return failToStart ("Tarnwick cannot open its own folder " + platform::runFolder().getFullPathName().toStdString() + ".");
 
     juce::JUCEApplicationBase::createInstance = [] () -> juce::JUCEApplicationBase* { return new TarnwickApplication; };
     return juce::JUCEApplicationBase::main (argc, (const char**) argv);

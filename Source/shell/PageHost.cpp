@@ -31,8 +31,7 @@ void PageHost::openPage (const PageOpening& wanted)
     if (! tabs.canOpen (wanted.file))
         return;
     auto page = wanted;
-    const bool lacksSecurity = isHomePage (page.file) && page.params.code.isEmpty();
-    if (lacksSecurity)
+    if (isHomePage (page.file) && page.params.code.isEmpty())
         page.params.code = defaultPageInfo().params.code;
 
     buildAndShow (page);
@@ -97,18 +96,22 @@ void PageHost::pageClosed (bool wasShown)
         openDefaultPage();
 }
 
-// Closes all pages but the home page, which opens as at the start of the program: nothing that the former user did there is kept.
+// Closes all pages but the home page. If there were any, the home page opens as at the start of the program.
 void PageHost::closeOtherPages()
 {
-    auto& manager = *CPageMgr::getInstance();
     backQueue.clear();
-    const bool areOthersOpen = manager.getPages().size() > 1;
-    if (! areOthersOpen)
+    if (CPageMgr::getInstance()->getPages().size() <= 1)
         return;
-    const juce::var initialState;
-    manager.savePageState (defaultPageInfo().pageFile, initialState);
-    shownFile.clear();
+    forgetStateOfHomePage();
     tabs.closeAllButFirst();
+}
+
+// Forgets what the user has done on the home page, also if he is still there.
+void PageHost::forgetStateOfHomePage()
+{
+    const juce::var noState;
+    CPageMgr::getInstance()->savePageState (defaultPageInfo().pageFile, noState);
+    shownFile.clear();                                   // the state of the page on show won't be stored when he leaves it
 }
 
 // Closes the pages that aren't allowed, and takes them out of the history. The home page always stays.
@@ -137,13 +140,14 @@ static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
     return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
 }
 
-// Chooses how a page looks when the user goes back to it: as he left it last, or as on that visit if it has shown another list since.
+// The state in which a page opens when the user goes back to it: the latest one, unless the page has shown another list since.
 static juce::var chooseStateToRestore (const PageRecord& visit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (visit.pageFile);
-    const auto &state = visit.params.extend, &latestState = latestVisit.params.extend;
-    const bool hasShownAnotherList = ! haveSameList (visit, latestVisit);
-    return hasShownAnotherList && ! state.isVoid() ? state : latestState;
+    const bool isStateUnknown = visit.params.extend.isVoid();
+    if (isStateUnknown || haveSameList (visit, latestVisit))
+        return latestVisit.params.extend;
+    return visit.params.extend;
 }
 
 // Opens a page that the user goes back to. False: the page's tab was closed meanwhile.

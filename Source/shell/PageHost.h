@@ -43,6 +43,7 @@ private:
     void buildAndShow (const PageOpening& page);
     void keepStateOfShownPage();
     void openDefaultPage();
+    void forgetStateOfHomePage();
     bool openFormerPage();                               // false: there is none
 
     juce::String getStockName() override;

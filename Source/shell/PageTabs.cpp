@@ -199,13 +199,13 @@ void LabelPageComponent::scrollToOtherEnd()
     layOut();
 }
 
-// Makes a hidden tab visible by scrolling to the other end. If it is hidden there, too, it moves to the second place.
+// Scrolls to a tab that is hidden. If it is still hidden after that, it moves to the second place.
 void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
 {
+    if (tab.isVisible())
+        return;
+    scrollToOtherEnd();
     if (! tab.isVisible())
-        scrollToOtherEnd();
-    const bool isHiddenAtBothEnds = ! tab.isVisible();
-    if (isHiddenAtBothEnds)
         moveToSecondPlace (tab);
 }
 

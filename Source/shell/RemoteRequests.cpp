@@ -46,8 +46,6 @@ RemoteRequests::RemoteRequests()
     userChangeCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { endSubscriptions(); });
 }
 
-RemoteRequests::~RemoteRequests() = default;
-
 void RemoteRequests::endSubscriptions()
 {
     controlFeed = nullptr;
@@ -115,8 +113,7 @@ void RemoteRequests::askAboutNextRequest()
         askAboutControl();
     else
         askAboutDemonstration();
-    const bool hasProgramEnded = self == nullptr;
-    if (hasProgramEnded)
+    if (self == nullptr)
         return;
     isUserAsked = false;
     askUserSoon();
@@ -132,14 +129,12 @@ std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& 
     auto request = takeOut (waitingRequest);
     const juce::WeakReference self (this);
     const bool hasAgreed = isForCurrentUser (request.phone) && askUser();
-    const bool hasProgramEnded = self == nullptr;
-    if (hasProgramEnded)
+    if (self == nullptr)
         return {};
     const bool wasSentAgainMeanwhile = waitingRequest && waitingRequest->phone == request.phone;
     if (wasSentAgainMeanwhile)
         request = takeOut (waitingRequest);
-    const bool hasUserChanged = ! isForCurrentUser (request.phone);
-    if (! hasAgreed || hasUserChanged)
+    if (! hasAgreed || ! isForCurrentUser (request.phone))
         return {};
     return request.room;
 }
@@ -174,9 +169,8 @@ void RemoteRequests::askAboutControl()
     if (getRemoteSessions().isAssistanceRunning())
         return waitingControl.reset();
     const auto phone = waitingControl->phone.toStdString();
-    const auto roomIfAgreed = askForConsent (waitingControl, askUserForControl);
-    if (roomIfAgreed)
-        startControl (phone, *roomIfAgreed);
+    if (const auto room = askForConsent (waitingControl, askUserForControl))
+        startControl (phone, *room);
     else
         refuseControl (phone);
 }

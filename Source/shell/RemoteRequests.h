@@ -12,7 +12,6 @@ class RemoteRequests
 {
 public:
     RemoteRequests();
-    ~RemoteRequests();
 
     void followUser();                                   // listens for the current user
 

@@ -77,8 +77,7 @@ void FrameActions::openRankingOrBarPeriod (int shortcut)
 // Shows the K-line chart with the period that a shortcut stands for: 91 is a minute, 98 is a month.
 void FrameActions::showBarPeriod (int shortcut)
 {
-    const bool isChartOnShow = pages.getStockView() == StockView::kLine;
-    if (! isChartOnShow)
+    if (pages.getStockView() != StockView::kLine)
         return openKLine (makeKChartParams (shortcut - firstPeriodShortcut, {}));
     const auto changePeriod = ComponentCommand (HubCommand::changePeriod).to ("KChart").set ("shortcut", juce::String (shortcut));
     CComponentMgr::getInstance()->postToComponent (changePeriod);

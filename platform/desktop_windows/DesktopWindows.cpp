@@ -116,7 +116,7 @@ struct DesktopWindows::Interceptor
         else if (getMapState (window) == IsUnmapped)
             prepareToOpen (window, peer);
         else if (! minimisedWindows.areComingBack())
-            dialogOwners.moveToWindowInUse (peer);
+            dialogOwners.putAboveWindowInUse (peer);
         XMapWindow (getDisplay(), window);
     }
 
@@ -202,10 +202,11 @@ struct DesktopWindows::Interceptor
         }
     }
 
+    // The user has pressed or released a mouse button, or turned the wheel.
     void buttonChanged (const XButtonEvent& button)
     {
         if (! DoubleClicks::isWheel (button))
-            MenuMouse::buttonChanged (button.window);
+            MenuMouse::letMenuAcceptClick (button.window);
         if (button.type == ButtonPress)
             pressed (button.window, button.time);
     }
@@ -228,7 +229,7 @@ struct DesktopWindows::Interceptor
     // The user works in this window from now on.
     void windowUsed (Window window)
     {
-        minimisedWindows.forgetFrontWindow();
+        minimisedWindows.stopRestoringFrontWindow();
         if (const auto* peer = findPeer (window); peer != nullptr && ! isPopUp (*peer))
             dialogOwners.windowUsed (getWindow (*peer));
     }
@@ -333,7 +334,7 @@ struct DesktopWindows::Interceptor
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();
         if (peer.isMinimised() && isIndependent (window))
-            minimisedWindows.forgetFrontWindow();
+            minimisedWindows.stopRestoringFrontWindow();
         dialogOwners.updateOwners();
         minimisedWindows.updateFrontWindow (dialogOwners);
         const bool isStillOpen = findPeer (window) == &peer;
@@ -376,13 +377,12 @@ struct DesktopWindows::Interceptor
     } };
 
     // The toolkit makes a colour map for each window, and frees none: every menu and tip would cost the display 20 KB until the program ends.
-    Replaced<juce::X11Symbols::XCreateColormap> makeColourMap { table.xCreateColormap,
-        [] (::Display* display, Window root, Visual* visual, int kind)
+    Replaced<juce::X11Symbols::XCreateColormap> makeColourMap { table.xCreateColormap, [] (::Display* display, Window root, Visual* visual, int kind)
     {
-        const auto [map, isNew] = instance->colourMaps.try_emplace (visual);
-        if (isNew)
-            map->second = XCreateColormap (display, root, visual, kind);
-        return map->second;
+        auto& colourMap = instance->colourMaps[visual];
+        if (colourMap == 0)
+            colourMap = XCreateColormap (display, root, visual, kind);
+        return colourMap;
     } };
 
     // Makes the toolkit resize windows itself: after a short click, the window manager might follow the mouse with no button held.

@@ -102,15 +102,15 @@ void DialogOwners::chooseOwner (juce::ComponentPeer& openingWindow)
     windowsInOrderOfUse.push_back (window);
 }
 
-// Lets an open dialog belong to the window in which the user has asked for it again, and no longer the other way round.
-void DialogOwners::moveToWindowInUse (juce::ComponentPeer& dialog)
+// Puts an open dialog above the window in which the user has asked for it again.
+void DialogOwners::putAboveWindowInUse (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), windowInUse = getLastUsedWindow();
     const bool canMove = isDialog (dialog) && ! waitsForAnswer (dialog) && takesKeys (dialog);
     if (! canMove || windowInUse == window)
         return;
     const bool belongsToDialog = windowInUse != 0 && getOwner (windowInUse) == window;
-    if (belongsToDialog)
+    if (belongsToDialog)                                 // two windows can't belong to each other
         setOwner (windowInUse, getOwner (window));
     chooseOwner (dialog);
 }
@@ -209,8 +209,7 @@ Window DialogOwners::findNextActiveWindow (Window closingWindow)
         const bool isOwnWindow = isOfThisProgram (window);
         if (isOwnWindow && mayGetKeyboard (window))
             return window;
-        const bool isOtherProgramInFront = ! isOwnWindow && ! staysOnTop (window);
-        if (isOtherProgramInFront)
+        if (! isOwnWindow && ! staysOnTop (window))
             return 0;
     }
     return 0;

@@ -19,7 +19,7 @@ public:
     }
 
     static bool isWheel (const XButtonEvent& click) { return click.button > Button3; }
-    void ignoreRepeats() { areRepeatsIgnored = ! isWheel (latestClick); }    // clicks that soon follow the latest one
+    void ignoreRepeats() { areRepeatsIgnored = true; }   // clicks that soon follow the latest one
 
     // Makes a double click on a web page count as one click, because the first may open a window under the mouse.
     void pageClicked (Time time)
@@ -29,18 +29,14 @@ public:
         ignoreRepeats();
     }
 
-    // Whether to ignore a click that the user repeats, because the first one has done all or has opened another window under the mouse.
+    // Whether to ignore a click, because the user has clicked twice although one click was enough.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
             return false;
-        const auto& click = event.xbutton;
-        if (! repeatsLatestClick (click))
-            areRepeatsIgnored = false;
-        else if (click.window != latestClick.window)
-            ignoreRepeats();
+        areRepeatsIgnored = isNeedlessRepeat (event.xbutton);
         if (! areRepeatsIgnored)
-            noteClick (click);
+            noteClick (event.xbutton);
         return areRepeatsIgnored;
     }
 
@@ -62,7 +58,14 @@ private:
         setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { click.time, x, y });
     }
 
-    // Whether a click follows soon after the latest one, with the same button and at the same place.
+    // Whether a click repeats the latest one, which was enough: it has opened a window under the mouse, or has done all.
+    bool isNeedlessRepeat (const XButtonEvent& click) const
+    {
+        const bool hasWindowOpened = click.window != latestClick.window;
+        return repeatsLatestClick (click) && (hasWindowOpened || areRepeatsIgnored);
+    }
+
+    // Whether a click follows soon after the latest one, with the same button and at the same place. Turns of the wheel are no clicks.
     bool repeatsLatestClick (const XButtonEvent& click) const
     {
         constexpr int largestDistance = 7;               // pixels between the two clicks, as in the toolkit
@@ -70,7 +73,7 @@ private:
                             && std::abs (click.y_root - latestClick.y_root) <= largestDistance;
         const auto timeBetween = static_cast<uint32_t> (click.time - latestClick.time);
         const bool isSoon = timeBetween < static_cast<uint32_t> (juce::MouseEvent::getDoubleClickTimeout());
-        return click.button == latestClick.button && isNear && isSoon;
+        return ! isWheel (click) && click.button == latestClick.button && isNear && isSoon;
     }
 
     XButtonEvent latestClick {};                         // of those that weren't ignored

@@ -9,14 +9,13 @@ namespace platform
 class MenuMouse
 {
 public:
-    // Tells the toolkit where the mouse is, but tells tiny steps later while a submenu is open.
+    // Tells the toolkit where the mouse is, so that a submenu stays open while the mouse moves towards it.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
         const auto result = XQueryPointer (display, window, root, child, x, y, xInside, yInside, buttons);
         const juce::Point place (*x, *y);
-        const bool isToldLater = isSubmenuOpen (*child) && isTinyStep (place) && ! hasWaitedLong();
-        if (! isToldLater)
+        if (! isDirectionUnclear (place, *child))
             notePlace (place);
         *x = toldPlace.x;
         *y = toldPlace.y;
@@ -24,19 +23,22 @@ public:
     }
 
     // Makes a menu accept a click even if the mouse seems to be on its way to a submenu.
-    static void buttonChanged (Window window)
+    static void letMenuAcceptClick (Window window)
     {
         if (auto* menu = findMenu (window))
         {
-            forgetPlace();
+            tellNextPlaceAtOnce();
             pretendMouseMovesAway (*menu);
         }
     }
 
 private:
     static void notePlace (juce::Point<int> place) { toldPlace = place; timeAtToldPlace = juce::Time::getMillisecondCounter(); }
-    static void forgetPlace() { timeAtToldPlace = 0; }
+    static void tellNextPlaceAtOnce() { timeAtToldPlace = 0; }
     static bool hasWaitedLong() { return juce::Time::getMillisecondCounter() >= timeAtToldPlace + 200; }         // milliseconds
+
+    // Whether the mouse has moved too little over a menu to show whether it is on its way to the open submenu.
+    static bool isDirectionUnclear (juce::Point<int> place, Window menu) { return isSubmenuOpen (menu) && isTinyStep (place) && ! hasWaitedLong(); }
 
     static bool isSubmenuOpen (Window window)
     {

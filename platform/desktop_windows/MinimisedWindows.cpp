@@ -7,13 +7,13 @@
 namespace platform
 {
 
+static bool isBackOnScreen (Window window) { return ! isMinimised (window) && getMapState (window) != IsUnmapped; }
+
 // Whether a window has just been minimised or brought back.
 bool MinimisedWindows::hasChanged (Window window) const
 {
     const bool wasMinimised = contains (window);
-    if (isMinimised (window))
-        return ! wasMinimised;
-    return wasMinimised && getMapState (window) != IsUnmapped;
+    return wasMinimised ? isBackOnScreen (window) : isMinimised (window);
 }
 
 bool MinimisedWindows::isMainWindowMinimised()

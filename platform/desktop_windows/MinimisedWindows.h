@@ -21,7 +21,7 @@ public:
 
     // All windows are minimised with the main window. After each that comes back, the former front window is raised, until the user does something.
     void updateFrontWindow (DialogOwners& owners);
-    void forgetFrontWindow() { formerFrontWindow = nullptr; }
+    void stopRestoringFrontWindow() { formerFrontWindow = nullptr; }
     bool areComingBack() const { return formerFrontWindow != nullptr; }
     void windowOpened (juce::Component& window);         // if others are minimised, it will be in front when they are back
 

@@ -34,12 +34,13 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
     return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
 }
 
-// How many pixels a scaled desktop counts as one.
-static double getPixelsPerUnit (double desktopWidth)
+// Converts an area from the units of a scaled desktop, each of which is several pixels wide.
+static juce::Rectangle<int> toPixels (juce::Rectangle<double> area, double desktopWidth)
 {
     XWindowAttributes allScreens {};
     XGetWindowAttributes (getDisplay(), DefaultRootWindow (getDisplay()), &allScreens);
-    return desktopWidth > 0 ? std::max (1.0, allScreens.width / desktopWidth) : 1;
+    const double pixelsPerUnit = desktopWidth > 0 ? std::max (1.0, allScreens.width / desktopWidth) : 1;
+    return (area * pixelsPerUnit).toNearestInt();
 }
 
 // The size of the desktop, in its own units. Empty: the desktop doesn't tell it.
@@ -55,10 +56,10 @@ static juce::Rectangle<int> getFreePixels()
     const auto area = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);
     if (area.size() < 4)
         return {};
-    const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble(), desktop = getDesktopArea();
-    const bool isInPixels = ! desktop.contains (freePart);
-    const double pixelsPerUnit = isInPixels ? 1 : getPixelsPerUnit (desktop.getWidth());
-    return (freePart * pixelsPerUnit).toNearestInt();
+    const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble();
+    const auto desktop = getDesktopArea();
+    const bool isInSameUnits = desktop.contains (freePart);      // an area in pixels would be larger than the desktop
+    return isInSameUnits ? toPixels (freePart, desktop.getWidth()) : freePart.toNearestInt();
 }
 
 // The part of the main screen that the desktop's panels leave free.
