@@ -107,7 +107,7 @@ struct DesktopWindows::Interceptor
         return peer.getComponent().isVisible() && ! isTrayIcon (window) && ! DialogOwners::isMinimisedWithOwner (window);
     }
 
-    // Shows a window, whether it is minimised, closed or open already.
+    // Brings back a minimised window, opens a closed one, or puts an open dialog above the window in use.
     void openOrBringBack (Window window, juce::ComponentPeer& peer)
     {
         latestShownWindow = window;

@@ -60,7 +60,7 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// Whether a dialog should always lie above this window.
+// Whether a dialog should always lie above this window. Two dialogs mostly stand side by side.
 bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& window)
 {
     if (isMinimised (getWindow (window)))
