@@ -11,13 +11,7 @@ namespace juce { unsigned long juce_getCurrentFocusWindow (ComponentPeer* peer);
 namespace platform
 {
 
-static Window getFocused()
-{
-    Window focused = 0;
-    int revert = 0;
-    XGetInputFocus (getDisplay(), &focused, &revert);
-    return focused;
-}
+static Window getFocused() { Window focused = 0; int unused = 0; XGetInputFocus (getDisplay(), &focused, &unused); return focused; }
 
 // The X window that receives the keys for a window: a child window made for this if the window shows web pages, or else the window itself.
 static Window findKeyReceiver (Window window)
@@ -84,18 +78,23 @@ static juce::ComponentPeer* findWaitingDialog()
     return dialog != nullptr && ! isPopUp (*dialog) ? dialog : nullptr;
 }
 
+// The window that the user was in last, if it belongs to this dialog, or else the dialog itself.
+static juce::ComponentPeer& findWindowInUse (juce::ComponentPeer& dialog, Window lastUsedWindow)
+{
+    auto* lastUsedPeer = findPeer (lastUsedWindow);
+    const bool belongsToDialog = lastUsedPeer != nullptr && belongsTo (lastUsedWindow, getWindow (dialog));
+    return belongsToDialog ? *lastUsedPeer : dialog;
+}
+
 // Passes the keyboard of a window on to the dialog that blocks the window, or else to a component of the window.
 static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
 {
     const bool isBlocked = window.getComponent().isCurrentlyBlockedByAnotherModalComponent() && window.isFocused();
-    auto* dialog = isBlocked ? findWaitingDialog() : nullptr;
-    if (dialog == nullptr)
-        return WindowKeys::giveKeysToComponent (window);
-    auto* lastUsedPeer = findPeer (lastUsedWindow);
-    if (lastUsedPeer != nullptr && belongsTo (lastUsedWindow, getWindow (*dialog)))
-        lastUsedPeer->grabFocus();
+    auto* dialog = findWaitingDialog();
+    if (isBlocked && dialog != nullptr)
+        findWindowInUse (*dialog, lastUsedWindow).grabFocus();
     else
-        dialog->grabFocus();
+        WindowKeys::giveKeysToComponent (window);
 }
 
 static void callAfterThisEvent (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
@@ -163,7 +162,8 @@ static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& latestKey)
 {
     constexpr int32_t longestWait = 5000;                // milliseconds
     const auto wait = static_cast<int32_t> (latestKey.time - key.time);
-    return key.keycode == 0 || (wait >= 0 && wait < longestWait);
+    const bool isText = key.keycode == 0, isEarlierKey = wait >= 0 && wait < longestWait;
+    return isText || isEarlierKey;
 }
 
 // Whether a key carries out a command, such as pressing a button or deleting a row, and doesn't write in a text.
