@@ -27,7 +27,7 @@ void setRange (int firstPrice, Minute& m) { m.high = std::max (firstPrice, m.las
 void setOnlyPrice (int price, Minute& minute) { minute.last = minute.high = minute.low = price; }
 Minute minuteWithoutTrade (int price) { return { .last = price, .high = price, .low = price }; }
 int within20Percent (int price, int64_t other) { return static_cast<int> (std::clamp<int64_t> (other, price * 4 / 5, price * 6 / 5)); }
-int64_t nearestPossibleAmount (int64_t amount, const Minute& m) { return std::clamp (amount, leastAmount (m), mostAmount (m)); }
+int64_t nearestPossibleAmount (int64_t amount, const Minute& m) { return std::min (std::max (amount, leastAmount (m)), mostAmount (m)); }
 int64_t possibleChange (const Minute& m, bool isGrowing) { return (isGrowing ? mostAmount (m) : leastAmount (m)) - m.amount; }
 std::span<Minute> withoutAuctions (Minutes& minutes) { return std::span (minutes).subspan (1, lastMinute - 1); }
 bool isBusy (const Minute& minute) { return minute.lots >= fewLots; }
@@ -568,7 +568,7 @@ static int64_t placeAmounts (const DayBar& bar, Minutes& minutes)
         missingMoney = bar.amount - payAveragePrices (minutes);
         possible = possibleChangeOfDay (minutes, missingMoney > 0);
     }
-    const double part = possible != 0 ? std::min (1.0, static_cast<double> (missingMoney) / static_cast<double> (possible)) : 0;
+    const double part = possible != 0 ? std::clamp (static_cast<double> (missingMoney) / static_cast<double> (possible), 0.0, 1.0) : 0;
     const auto restFromRounding = addMoney (missingMoney, part, minutes);
     return addMoney (restFromRounding, 1, minutes);
 }

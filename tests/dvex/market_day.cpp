@@ -1,4 +1,5 @@
 // A whole day of many shares: trades, order books, minutes and bars agree from the opening to the close.
+#include <dvex/market/DayPath.h>
 #include <dvex/market/PeriodFlows.h>
 #include <dvex/market/ShareFigures.h>
 
@@ -303,4 +304,16 @@ TEST (MarketDay, EventsStandWhereTheBarsHaveThem)
     EXPECT_GT (checked[0], 20);
     EXPECT_GT (checked[2], 5);
     EXPECT_GT (checked[3], 5);
+}
+
+// A file may say that a day's trades cost less than they can have cost at its prices.
+TEST (MarketDay, NoLotCostsLessThanTheLowestPriceOfItsMinute)
+{
+    const DayBar bar { .traded = true, .open = 1000, .high = 1001, .low = 1000, .close = 1000, .lots = 3, .amount = 2990 };
+    for (uint64_t seed = 0; seed < 50; ++seed)
+    {
+        const DayPath day (bar, seed, {}, DayPath::Kind::share);
+        for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
+            EXPECT_GE (day[minute].amount, int64_t { day[minute].low } * day[minute].lots) << seed;
+    }
 }
