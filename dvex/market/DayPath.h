@@ -112,7 +112,7 @@ public:
     int64_t lotsBoughtInLatestMinute() const { return latestBoughtLots; }
 
 private:
-    int64_t countBoughtLots (const Minute& minute, double partBought) const;
+    int64_t countBoughtLots (const Minute& latestMinute) const;
     Flows moneyLeft {}, flowsSoFar {}, latestFlows {};
     int64_t boughtLots = 0, latestBoughtLots = 0;
     int upperLimit = 0, lowerLimit = 0, minutes = 0;

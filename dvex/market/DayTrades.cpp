@@ -48,40 +48,46 @@ Progress progressAt (int64_t midnight, int64_t time)
     return { .minute = minuteAfterAuction + secondsOpen / 60, .slots = secondsOpen % 60 / secondsPerSlot };
 }
 
+template <typename List> static auto sumOf (const List& list) { return std::accumulate (list.begin(), list.end(), typename List::value_type {}); }
 constexpr uint64_t pricesOfTrades = 0x51075, sizesOfTrades = 0x10c5;     // for what random bits are drawn
 static uint64_t seedOfPrices (uint64_t seed, int minute) { return randomBits (seed ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
 
 using Slots = std::bitset<slotsPerMinute>;
+constexpr size_t lastSlot = slotsPerMinute - 1;
 static Slots pickMost (uint64_t random) { return random | random >> 20 | random >> 40; }
 static Slots pickFew (uint64_t random) { return random & random >> 20; }
+static void removeSlots (size_t mostSlots, Slots& slots) { for (size_t i = 0; slots.count() > mostSlots; i = (i + 7) % lastSlot) slots.reset (i); }
+static void addSlots (size_t fewestSlots, Slots& slots) { for (size_t i = 0; slots.count() < fewestSlots; i = (i + 5) % lastSlot) slots.set (i); }
 
 // Picks at random the three-second slots of a minute in which something is traded: few in a quiet minute, and always the last one.
 static Slots chooseSlotsWithTrade (uint32_t lots, uint64_t random)
 {
-    const size_t lastSlot = slotsPerMinute - 1, fewestSlots = 4, mostSlots = std::min<size_t> (slotsPerMinute, lots / lotsPerSlot);
-    auto slots = mostSlots >= 16 ? pickMost (random) : pickFew (random);
+    const size_t fewestSlots = 4, mostSlots = std::min<size_t> (slotsPerMinute, lots / lotsPerSlot);
+    auto slots = mostSlots < 16 ? pickFew (random) : pickMost (random);
     slots.set (lastSlot);
-    for (size_t slot = 0; slots.count() > mostSlots; slot = (slot + 7) % lastSlot)
-        slots.reset (slot);
-    for (size_t slot = 0; slots.count() < fewestSlots; slot = (slot + 5) % lastSlot)
-        slots.set (slot);
+    removeSlots (mostSlots, slots);
+    addSlots (fewestSlots, slots);
     return slots;
 }
 
 using QuickRandom = std::linear_congruential_engine<uint64_t, 6364136223846793005u, 1442695040888963407u, 0>;
 static size_t pickBetween (size_t first, size_t last, uint64_t random) { return first + random % 64 * (last - first + 1) / 64; }
-static int divideAndRoundAtRandom (int number, int divisor, uint64_t random) { return (8 * number / divisor + static_cast<int> (random >> 61)) / 8; }
-// How many price levels lie between two prices. Expensive shares have fewer levels.
-static int levelsBetween (int from, int to) { return std::abs (to - from) >> stretchBits (from); }
+static size_t pickFirstTurn (size_t last, uint64_t random) { return pickBetween (1, last - 2, random >> 44); }
+static size_t pickSecondTurn (size_t firstTurn, size_t last, uint64_t random) { return pickBetween (firstTurn + 1, last - 1, random >> 52); }
+static int roundAtRandom (int eighths, uint64_t random) { return (eighths + static_cast<int> (random >> 61)) / 8; }
+static int levelsToMove (int distance, int speed, int trades, uint64_t random) { return roundAtRandom (8 * distance * speed / trades, random); }
+static int levelsBetween (int from, int to) { return std::abs (to - from) >> stretchBits (from); }       // expensive shares have fewer levels
+static int firstPriceIn (const SlotTrades& trades) { return std::ranges::find_if (trades, &SlotTrade::hasTrade)->price; }
+static bool canReturnInTime (int distance, int tradesToGo) { return 2 * distance < tradesToGo; }
 static int randomSpeed (uint64_t random) { static constexpr int speeds[] = { -1, -1, 0, 0, 1, 2, 2, 3 }; return speeds[random >> 58 & 7]; }
 
 // Makes up the next price on the way to `target`. It mostly comes closer, but may also stay or go back.
 static int nextPrice (int price, int target, int tradesToGo, uint64_t random)
 {
-    const int speed = randomSpeed (random), direction = target > price ? 1 : -1, distance = levelsBetween (price, target);
+    const int speed = randomSpeed (random), distance = levelsBetween (price, target), direction = target > price ? 1 : -1;
     if (speed > 0)
-        return levelBeside (price, direction * std::min (distance, divideAndRoundAtRandom (distance * speed, tradesToGo, random)));
-    if (speed < 0 && 2 * distance < tradesToGo)
+        return levelBeside (price, direction * std::min (distance, levelsToMove (distance, speed, tradesToGo, random)));
+    if (speed < 0 && canReturnInTime (distance, tradesToGo))
         return levelBeside (price, -direction);
     return price;
 }
@@ -94,13 +100,14 @@ inline const SlotTrades* PathView::findStoredTrades (int minute) const
     return &minutesWithManualTrade->at (minute);
 }
 
-// The price of a minute's first trade. A minute with several prices begins with the last price of the minute before.
+// The price of a minute's first trade. A minute with several trades begins with the last price of the minute before.
 int PathView::firstPriceOf (int minute) const
 {
     if (const auto* trades = findStoredTrades (minute))
-        return std::ranges::find_if (*trades, &SlotTrade::hasTrade)->price;
-    const int minuteWithPrice = hasOnePrice (minute, (*this)[minute]) ? minute : minute - 1;
-    return (*this)[minuteWithPrice].last;
+        return firstPriceIn (*trades);
+    if (hasSeveralTrades (minute, (*this)[minute]))
+        return (*this)[minute - 1].last;
+    return (*this)[minute].last;
 }
 
 // In how many of a minute's three-second slots something is traded.
@@ -108,27 +115,27 @@ int PathView::countSlotsWithTrade (int minute) const
 {
     if (const auto* trades = findStoredTrades (minute))
         return static_cast<int> (std::ranges::count_if (*trades, &SlotTrade::hasTrade));
-    const auto& m = (*this)[minute];
-    if (hasOnePrice (minute, m))
-        return m.lots > 0 ? 1 : 0;
-    return static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfPrices (seed, minute)).count());
+    const auto lots = (*this)[minute].lots;
+    if (hasSeveralTrades (minute, (*this)[minute]))
+        return static_cast<int> (chooseSlotsWithTrade (lots, seedOfPrices (seed, minute)).count());
+    return lots > 0 ? 1 : 0;
 }
 
 // Makes up the prices of the trades between two others, whose prices are known.
 static void fillPricesBetween (size_t first, size_t last, const Minute& minute, QuickRandom& random, SlotPrices& prices)
 {
-    for (size_t trade = first + 1; trade < last; ++trade)
+    for (size_t trade = first; trade + 1 < last; ++trade)
     {
-        const int price = nextPrice (prices[trade - 1], prices[last], static_cast<int> (last - trade + 1), random());
-        prices[trade] = std::clamp (price, minute.low, minute.high);
+        const auto tradesToGo = static_cast<int> (last - trade);
+        const int price = nextPrice (prices[trade], prices[last], tradesToGo, random());
+        prices[trade + 1] = std::clamp (price, minute.low, minute.high);
     }
 }
 
 // Makes up the prices of a minute's trades. A rising minute first goes down to its lowest price, and then up to its highest one.
-static SlotPrices makePrices (const Minute& minute, int firstPrice, size_t count, uint64_t seed)
+static SlotPrices makePrices (const Minute& minute, int firstPrice, size_t tradeCount, uint64_t seed)
 {
-    const size_t last = count - 1, firstTurn = pickBetween (1, last - 2, seed >> 44);
-    const size_t secondTurn = pickBetween (firstTurn + 1, last - 1, seed >> 52);
+    const size_t last = tradeCount - 1, firstTurn = pickFirstTurn (last, seed), secondTurn = pickSecondTurn (firstTurn, last, seed);
     const bool isRising = minute.last >= firstPrice;
     SlotPrices prices {};
     prices[0] = firstPrice;
@@ -159,7 +166,7 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
     const auto& m = (*this)[minute];
     if (const auto* trades = findStoredTrades (minute))
         std::ranges::transform (*trades, out.begin(), &SlotTrade::price);
-    else if (! hasOnePrice (minute, m))
+    else if (hasSeveralTrades (minute, m))
         makeSlotPrices (m, firstPriceOf (minute), seedOfPrices (seed, minute), out);
     else if (m.lots > 0)
         out.back() = m.last;
@@ -178,20 +185,18 @@ static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& pr
     return weights;
 }
 
-// Divides a minute's lots among its trades: each one gets a single lot, and a part of the others by weight.
-static void divideLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& weights, SlotTrades& trades)
+// Divides lots among the trades of a minute by weight, and adds them to those that the trades already have.
+static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& weights, SlotTrades& trades)
 {
-    const auto sumOfWeights = std::accumulate (weights.begin(), weights.end(), int64_t { 0 });
-    const int64_t tradeCount = slotsPerMinute - std::ranges::count (weights, 0), otherLots = lots - tradeCount;
-    int64_t weightSoFar = 0, otherLotsBefore = 0;
+    const auto sumOfWeights = sumOf (weights);
+    int64_t weightSoFar = 0, lotsAdded = 0;
     for (size_t i = 0; i < slotsPerMinute; ++i)
-        if (weights[i] > 0)
-        {
-            weightSoFar += weights[i];
-            const auto otherLotsSoFar = otherLots * weightSoFar / sumOfWeights;
-            trades[i].lots = static_cast<uint32_t> (1 + otherLotsSoFar - otherLotsBefore);
-            otherLotsBefore = otherLotsSoFar;
-        }
+    {
+        weightSoFar += weights[i];
+        const auto lotsDue = lots * weightSoFar / sumOfWeights;
+        trades[i].lots += static_cast<uint32_t> (lotsDue - lotsAdded);
+        lotsAdded = lotsDue;
+    }
 }
 
 // How much money is missing if all lots of a minute have the last price of their trade. Below 0: they cost too much.
@@ -203,47 +208,39 @@ static int64_t missingAtLastPrices (const Minute& minute, const SlotTrades& trad
     return missingMoney;
 }
 
-// How many lots get a new price, whether a single one gets a price between the old and the new one, and how much money is missing then.
-struct PriceChange { uint32_t lots = 0, lotsBetween = 0; int priceBetween = 0; int64_t stillMissing = 0; };
-
-// Finds out how many lots must get a new price, so that they cost `missingMoney` more. A last one may get a price between, for the rest.
-static PriceChange findPriceChange (int oldPrice, int newPrice, int64_t mostLots, int64_t missingMoney)
+// Gives some lots of a trade another price, so that they cost `missingMoney` more. Returns how much is still missing.
+static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, int64_t missingMoney)
 {
-    const int64_t gainPerLot = newPrice - oldPrice;
-    if (missingMoney == 0 || mostLots <= 0 || gainPerLot == 0)
-        return { .stillMissing = missingMoney };
-    const auto lots = static_cast<uint32_t> (std::min (mostLots, missingMoney / gainPerLot));
-    const int64_t rest = missingMoney - gainPerLot * lots;
-    if (rest == 0 || lots == mostLots)
-        return { .lots = lots, .stillMissing = rest };
-    return { .lots = lots, .lotsBetween = 1, .priceBetween = oldPrice + static_cast<int> (rest) };
+    const int64_t gainPerLot = otherPrice - trade.price;
+    if (gainPerLot == 0 || mostLots <= 0)
+        return missingMoney;
+    trade.otherPrice = otherPrice;
+    trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, missingMoney / gainPerLot));
+    missingMoney -= gainPerLot * trade.lotsAtOtherPrice;
+    if (missingMoney == 0 || trade.lotsAtOtherPrice == mostLots)
+        return missingMoney;
+    trade.thirdPrice = trade.price + static_cast<int> (missingMoney);
+    trade.lotsAtThirdPrice = 1;
+    return 0;
 }
 
-// Gives some lots of a trade a new price, and one a price between, so that they cost `missingMoney` more. Returns how much is still missing.
-static int64_t changePrice (SlotTrade& trade, int newPrice, int64_t mostLots, int64_t missingMoney)
-{
-    const auto change = findPriceChange (trade.price, newPrice, mostLots, missingMoney);
-    trade.otherPrice = newPrice;
-    trade.lotsAtOtherPrice = change.lots;
-    trade.thirdPrice = change.priceBetween;
-    trade.lotsAtThirdPrice = change.lotsBetween;
-    return change.stillMissing;
-}
-
-static int64_t movableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.lotsAtOtherPrice : int64_t { trade.lots } - 1; }
+static int64_t allButOneLot (const SlotTrade& trade) { return int64_t { trade.lots } - 1; }
+static int64_t movableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.lotsAtOtherPrice : allButOneLot (trade); }
+static void removeOtherPrices (SlotTrades& trades) { for (auto& trade : trades) trade = { .price = trade.price, .lots = trade.lots }; }
 static int priceOfMovableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.otherPrice : trade.price; }
 static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOtherPrice -= std::min (lots, t.lotsAtOtherPrice); }
 
-// Moves lots to a trade with another price, so that they cost `missingMoney` more. Returns how much is still missing.
+// Moves lots from one trade to another, so that they cost `missingMoney` more at its price. Returns how much is still missing.
 static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missingMoney)
 {
-    const auto change = findPriceChange (priceOfMovableLots (from), to.price, mostLots, missingMoney);
-    const auto movedLots = change.lots + change.lotsBetween;
-    takeLots (movedLots, from);
-    to.lots += movedLots;
-    to.thirdPrice = change.priceBetween;
-    to.lotsAtThirdPrice = change.lotsBetween;
-    return change.stillMissing;
+    SlotTrade moved { .price = priceOfMovableLots (from) };
+    missingMoney = changePrice (moved, to.price, mostLots, missingMoney);
+    moved.lots = moved.lotsAtOtherPrice + moved.lotsAtThirdPrice;
+    takeLots (moved.lots, from);
+    to.lots += moved.lots;
+    to.thirdPrice = moved.thirdPrice;
+    to.lotsAtThirdPrice = moved.lotsAtThirdPrice;
+    return missingMoney;
 }
 
 // Moves lots to the first trade at `price`, so that they cost `missingMoney` more: a third of each earlier trade, or all if this isn't enough.
@@ -252,52 +249,54 @@ static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missingMo
     const auto target = std::ranges::find (trades, price, &SlotTrade::price);
     if (target == trades.end())
         return missingMoney;
-    for (const int divisor : { 3, 1 })
-        for (auto trade = trades.begin(); trade != target && missingMoney != 0; ++trade)
-            missingMoney = moveLots (*trade, *target, movableLots (*trade) / divisor, missingMoney);
+    for (auto trade = trades.begin(); trade != target && missingMoney != 0; ++trade)
+        missingMoney = moveLots (*trade, *target, movableLots (*trade) / 3, missingMoney);
+    for (auto trade = trades.begin(); trade != target && missingMoney != 0; ++trade)
+        missingMoney = moveLots (*trade, *target, movableLots (*trade), missingMoney);
     return missingMoney;
 }
 
-// The highest price that a minute has had until each of its trades, or the lowest.
-static SlotPrices extremesSoFar (bool areHighest, int firstPrice, const SlotTrades& trades)
+// The highest price that a minute has had until each of its trades if money is missing, or the lowest if there is too much.
+static SlotPrices bestPricesSoFar (int firstPrice, const SlotTrades& trades, int64_t missingMoney)
 {
-    SlotPrices extremes;
-    int extreme = firstPrice;
+    SlotPrices bestPrices;
+    int best = firstPrice;
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
         if (trades[i].hasTrade())
-            extreme = areHighest ? std::max (extreme, trades[i].price) : std::min (extreme, trades[i].price);
-        extremes[i] = extreme;
+            best = missingMoney > 0 ? std::max (best, trades[i].price) : std::min (best, trades[i].price);
+        bestPrices[i] = best;
     }
-    return extremes;
+    return bestPrices;
 }
 
 // Gives lots a price that their minute has had before, so that they cost `missingMoney` more. Returns how much is still missing.
 static int64_t useEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missingMoney)
 {
-    const auto bestPrices = extremesSoFar (missingMoney > 0, firstPrice, trades);
-    for (size_t i = slotsPerMinute; i-- > 0;)
-        missingMoney = changePrice (trades[i], bestPrices[i], int64_t { trades[i].lots } - 1, missingMoney);
+    const auto earlierPrices = bestPricesSoFar (firstPrice, trades, missingMoney);
+    for (size_t i = slotsPerMinute; i-- > 0 && missingMoney != 0;)
+        missingMoney = changePrice (trades[i], earlierPrices[i], allButOneLot (trades[i]), missingMoney);
     return missingMoney;
 }
 
 // Gives lots the highest or lowest price of their minute until all trades together cost as much as its turnover.
 static void useHighestOrLowestPrice (const Minute& minute, SlotTrades& trades)
 {
+    removeOtherPrices (trades);
     auto missingMoney = missingAtLastPrices (minute, trades);
     const int newPrice = missingMoney > 0 ? minute.high : minute.low;
-    for (auto trade = trades.rbegin(); trade != trades.rend(); ++trade)
-        missingMoney = changePrice (*trade, newPrice, trade->lots, missingMoney);
+    for (size_t i = slotsPerMinute; i-- > 0 && missingMoney != 0;)
+        missingMoney = changePrice (trades[i], newPrice, trades[i].lots, missingMoney);
 }
 
 // Changes the prices of some lots until the trades of a minute together cost as much as its turnover.
 static void meetTurnover (const Minute& minute, int firstPrice, SlotTrades& trades)
 {
     auto missingMoney = missingAtLastPrices (minute, trades);
-    if (missingMoney != 0)
-        missingMoney = useEarlierPrices (firstPrice, trades, missingMoney);
-    if (missingMoney != 0)
-        missingMoney = moveLotsToPrice (missingMoney > 0 ? minute.high : minute.low, trades, missingMoney);
+    if (missingMoney == 0)
+        return;
+    missingMoney = useEarlierPrices (firstPrice, trades, missingMoney);
+    missingMoney = moveLotsToPrice (missingMoney > 0 ? minute.high : minute.low, trades, missingMoney);
     if (missingMoney != 0)
         useHighestOrLowestPrice (minute, trades);
 }
@@ -309,8 +308,10 @@ static void makeTrades (const PathView& day, int number, SlotTrades& trades)
     SlotPrices prices;
     day.fillPrices (number, prices);
     for (size_t i = 0; i < slotsPerMinute; ++i)
-        trades[i].price = prices[i];
-    divideLots (minute.lots, weightsOfTrades (prices, day.seed, number), trades);
+        if (prices[i] != 0)
+            trades[i] = { .price = prices[i], .lots = 1 };
+    const auto otherLots = minute.lots - std::ranges::count_if (trades, &SlotTrade::hasTrade);
+    addLots (otherLots, weightsOfTrades (prices, day.seed, number), trades);
     meetTurnover (minute, day.firstPriceOf (number), trades);
 }
 
@@ -324,55 +325,58 @@ void PathView::fillTrades (int minute, SlotTrades& out) const
         makeTrades (*this, minute, out);
 }
 
-static double randomFactor (uint64_t random, size_t group) { return static_cast<double> (128 + (random >> (8 * group) & 0xff)); }
-static bool isPurchase (size_t group) { return group % 2 == 0; }
+static double randomFactor (uint64_t random, size_t kind) { return static_cast<double> (128 + (random >> (8 * kind) & 0xff)); }
+static bool isPurchase (size_t kind) { return kind % 2 == 0; }
+static double partBought (const Flows& flows) { return double (purchasesIn (flows)) / double (std::max<int64_t> (1, sumOf (flows))); }
 
-// Makes up how a minute's money is shared among the purchases and sales that are left for the day. More is bought while the price rises.
-static std::array<double, 8> makeWeights (const Flows& moneyLeft, int priceRise, uint64_t random)
+// Makes up by which weights a minute's money is divided among the kinds of orders. While the price rises, purchases weigh more.
+static std::array<double, 8> makeWeights (const Flows& moneyLeftToday, int priceRise, uint64_t random)
 {
-    const double purchases = 1 + 0.25 * std::clamp (priceRise, -1, 1), sales = 2 - purchases;
+    const double weightOfPurchases = 1 + 0.25 * std::clamp (priceRise, -1, 1), weightOfSales = 2 - weightOfPurchases;
     std::array<double, 8> weights;
-    for (size_t group = 0; group < weights.size(); ++group)
-        weights[group] = static_cast<double> (moneyLeft[group]) * (isPurchase (group) ? purchases : sales) * randomFactor (random, group);
+    for (size_t kind = 0; kind < weights.size(); ++kind)
+    {
+        const double weight = isPurchase (kind) ? weightOfPurchases : weightOfSales;
+        weights[kind] = static_cast<double> (moneyLeftToday[kind]) * weight * randomFactor (random, kind);
+    }
     return weights;
 }
 
-// Adds money to the last groups of purchases and sales that still have some left for the day.
-static void addRest (int64_t rest, const Flows& moneyLeft, Flows& flows)
+// Adds the rest of a minute's money to the smallest orders that still have some left today.
+static void addRest (int64_t rest, const Flows& moneyLeftToday, Flows& flows)
 {
-    for (size_t group = flows.size(); group-- > 0;)
+    for (size_t kind = flows.size(); kind-- > 0;)
     {
-        const auto added = std::min (rest, moneyLeft[group] - flows[group]);
-        flows[group] += added;
+        const auto added = std::min (rest, moneyLeftToday[kind] - flows[kind]);
+        flows[kind] += added;
         rest -= added;
     }
 }
 
-// Divides a minute's money among groups of purchases and sales by weight. No group gets more than it has left for the day.
-static Flows divideMoney (int64_t amount, const std::array<double, 8>& weights, const Flows& moneyLeft)
+// Divides a minute's money among the kinds of orders by weight. None gets more than it has left today.
+static Flows divideMoney (int64_t money, const std::array<double, 8>& weights, const Flows& moneyLeftToday)
 {
-    const double moneyPerWeight = static_cast<double> (amount) / std::accumulate (weights.begin(), weights.end(), 0.0);
+    const double moneyPerWeight = static_cast<double> (money) / sumOf (weights);
     Flows flows;
-    int64_t rest = amount;
-    for (size_t group = 0; group < flows.size(); ++group)
+    for (size_t kind = 0; kind < flows.size(); ++kind)
     {
-        const auto wanted = static_cast<int64_t> (weights[group] * moneyPerWeight);
-        flows[group] = std::min ({ wanted, moneyLeft[group], rest });
-        rest -= flows[group];
+        const auto wanted = static_cast<int64_t> (weights[kind] * moneyPerWeight);
+        flows[kind] = std::min ({ wanted, moneyLeftToday[kind], money });
+        money -= flows[kind];
     }
-    addRest (rest, moneyLeft, flows);
+    addRest (money, moneyLeftToday, flows);
     return flows;
 }
 
-// How many of a minute's lots were bought from a waiting seller. At the upper price limit nobody waits to sell, and at the lower one nobody to buy.
-int64_t FlowsByMinute::countBoughtLots (const Minute& minute, double partBought) const
+// How many lots of the latest minute were bought from waiting sellers. At the upper price limit only buyers wait, and at the lower one only sellers.
+int64_t FlowsByMinute::countBoughtLots (const Minute& latestMinute) const
 {
-    const bool noSellerWaits = minute.low == upperLimit, noBuyerWaits = minute.high == lowerLimit;
-    if (noSellerWaits)
+    const bool isAtUpperLimit = latestMinute.low == upperLimit, isAtLowerLimit = latestMinute.high == lowerLimit;
+    if (isAtUpperLimit)
         return 0;
-    if (noBuyerWaits)
-        return minute.lots;
-    return std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots * partBought + 0.5));
+    if (isAtLowerLimit)
+        return latestMinute.lots;
+    return roundToInteger (latestMinute.lots * partBought (latestFlows));
 }
 
 // Divides the money of the day's next minute into purchases and sales.
@@ -380,16 +384,12 @@ void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t ra
 {
     ++minutes;
     latestFlows.fill (0);
-    double partBought = 0;
-    const auto amount = std::min (minute.amount, std::accumulate (moneyLeft.begin(), moneyLeft.end(), int64_t { 0 }));
-    if (amount > 0)
-    {
-        latestFlows = divideMoney (amount, makeWeights (moneyLeft, minute.last - firstPrice, random), moneyLeft);
-        partBought = static_cast<double> (purchasesIn (latestFlows)) / static_cast<double> (amount);
-        moneyLeft -= latestFlows;
-        flowsSoFar += latestFlows;
-    }
-    latestBoughtLots = countBoughtLots (minute, partBought);
+    const auto money = std::min (minute.amount, sumOf (moneyLeft));
+    if (money > 0)
+        latestFlows = divideMoney (money, makeWeights (moneyLeft, minute.last - firstPrice, random), moneyLeft);
+    moneyLeft -= latestFlows;
+    flowsSoFar += latestFlows;
+    latestBoughtLots = countBoughtLots (minute);
     boughtLots += latestBoughtLots;
 }
 

@@ -148,14 +148,13 @@ double choosePrice (const Share& share, const Industry& industry, double luck, R
     return std::max (1.8, share.board == Board::star ? 1.7 * price : price);
 }
 
-// Makes up how many times as much a company is worth as others like it.
+// Makes up how many times as much a company is worth as is usual in its industry.
 double chooseSuccess (const Industry& industry, Random& random)
 {
-    const double luck = std::min (2.3, random.normal());
-    if (luck < 0)
-        return exponential (0.65 * luck);
-    const double spread = industry.companyValue > 120 ? 1.1 : 0.85;
-    return exponential ((spread + 0.15 * luck) * luck);
+    constexpr double mostLuck = 2.3, effectOfBadLuck = 0.65;
+    const double luck = std::min (mostLuck, random.normal());
+    const double effectOfGoodLuck = (industry.companyValue > 120 ? 1.1 : 0.85) + 0.15 * luck;
+    return exponential (luck < 0 ? effectOfBadLuck * luck : effectOfGoodLuck * luck);
 }
 
 // Makes up what a company is worth, in yuan.
@@ -178,15 +177,16 @@ void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random
     share.circulatingShares = share.totalShares * choosePartInCirculation (random);
 }
 
-// Makes up the trading day on which a share was listed. All days before 2011 are day 0.
+int chooseYear (int first, Random& random) { return random.below (100) < 45 ? first : first + random.below (2024 - first); }
+int64_t openingOf (Board board) { return board == Board::star ? timeOfDate (2019, 7, 22) : 0; }
+
+// Makes up the number of the trading day on which a share was listed. It is 0 for all days before 2011.
 int chooseListedDay (const CodeRange& range, Random& random)
 {
-    const bool isFirstYear = random.below (100) < 45;
-    const int year = isFirstYear ? range.firstYear : range.firstYear + random.below (2024 - range.firstYear);
+    const int year = chooseYear (range.firstYear, random);
     if (year < 2011)
         return 0;
-    const auto newYear = timeOfDate (year, 1, 1), openingOfStarBoard = timeOfDate (2019, 7, 22);
-    const int firstDay = firstTradingDayFrom (range.board == Board::star ? std::max (newYear, openingOfStarBoard) : newYear);
+    const int firstDay = firstTradingDayFrom (std::max (timeOfDate (year, 1, 1), openingOf (range.board)));
     return firstDay + random.below (100);
 }
 
@@ -203,28 +203,30 @@ void applyPreset (Share& share, const PresetShare& preset)
         share.listedDay = 0;                             // before the exchange's records begin
 }
 
-// Lets a healthy company lose money in some years if no analyst follows it yet. From then on, analysts do.
-void addOccasionalLosses (Share& share)
+bool isExample (const Share& share) { return share.scenario != Scenario::none; }
+bool isSafe (const Share& share, const Industry& i) { return share.usualPrice * share.totalShares > 3e10 || i.business == finance; }
+constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3, themesOfCompany = 0xc0;         // subjects of random numbers
+
+// Makes up whether a company loses money every year.
+bool chooseLosses (const Share& share, const Industry& industry)
 {
-    const bool isHealthy = ! share.losesEveryYear && ! share.hasRiskWarning;
-    const bool isFollowed = share.isForecast || share.hasResearch;
-    share.mayLoseSomeYears = isHealthy && ! isFollowed && ! share.isBShare();
-    if (share.mayLoseSomeYears)
-        share.isForecast = share.hasResearch = true;
+    if (isExample (share))
+        return share.scenario == Scenario::loss;
+    const double usualChance = isSafe (share, industry) ? 0 : 0.16, chance = share.hasRiskWarning ? 0.7 : usualChance;
+    return randomFraction (share.key, losses, everyYear) < chance;
 }
 
-// Makes up whether a company loses money, and whether analysts write about it and forecast its profit.
+// Lets a company lose money in some years. Such a company always interests analysts: they write about it and forecast its profit.
+void addOccasionalLosses (Share& share) { share.mayLoseSomeYears = share.hasResearch = share.isForecast = true; }
+
+// Makes up whether a company loses money, and whether analysts forecast its profit and write about it.
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
-    constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3;     // subjects of random numbers
-    const bool isLarge = share.usualPrice * share.totalShares > 3e10, isSafe = isLarge || industry.business == finance;
-    const double usualChance = isSafe ? 0 : 0.16, chanceOfLosses = share.hasRiskWarning ? 0.7 : usualChance;
-    const bool isUnlucky = randomFraction (share.key, losses, everyYear) < chanceOfLosses;
-    const bool isExample = share.scenario != Scenario::none;
-    share.losesEveryYear = isExample ? share.scenario == Scenario::loss : isUnlucky;
-    share.isForecast = isExample || randomFraction (share.key, forecasts) >= 0.2;
+    share.losesEveryYear = chooseLosses (share, industry);
+    share.isForecast = isExample (share) || randomFraction (share.key, forecasts) >= 0.2;
     share.hasResearch = randomBits (hashText (code), research) % 3 == 0;
-    if (! isSafe)
+    const bool isFollowed = share.isForecast || share.hasResearch, isTroubled = share.losesEveryYear || share.hasRiskWarning;
+    if (! isFollowed && ! isTroubled && ! isSafe (share, industry) && ! share.isBShare())
         addOccasionalLosses (share);
 }
 
@@ -363,15 +365,14 @@ static auto makeCompany (const std::string& code, const CodeRange& range, std::u
 {
     const auto* preset = findPreset (code);
     auto share = makeShare (code, range, preset, random);
-    auto name = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
-    if (share.isReal)
-        name = preset->name;
-    const auto info = infoOfShare (share, code, makeShownName (share, name, random));
+    const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
+    const auto name = share.isReal ? preset->name : inventedName;
+    const auto shownName = makeShownName (share, name, random);
     if (share.isBShare())
         share.industry = notInSectors;
     else
         share.region = chooseRegion (name, random);
-    return std::pair (share, info);
+    return std::pair (share, infoOfShare (share, code, shownName));
 }
 
 // Makes up all companies of the exchange. Chance decides which codes are in use, but well-known companies always exist.
@@ -401,26 +402,21 @@ static int weightOf (const Theme& theme, unsigned business)
     return theme.businesses == everyBusiness ? theme.weight : 4 * theme.weight;
 }
 
-// Makes up which themes a company belongs to, such as artificial intelligence, among those that fit its industry.
-static std::vector<int> chooseThemes (const Share& share, const std::vector<int>& fittingThemes)
+// Makes up which themes a company belongs to, such as artificial intelligence. There is at least one.
+static std::set<int> chooseThemes (const Share& share, const std::vector<int>& fittingThemes)
 {
     static const int marginTrading = rowOf (themeTable(), "融资融券"), specialisedCompanies = rowOf (themeTable(), "专精特新");
-    constexpr uint64_t themesOfCompany = 0xc0;           // the subject of random numbers
     Random random (randomBits (share.key, themesOfCompany));
-    std::vector<int> chosen;
+    std::set<int> themes;
     for (int draws = 1 + random.below (6); draws > 0; --draws)
-    {
-        const int theme = pickOne (fittingThemes, random);               // likely themes stand there several times
-        const bool isNew = std::ranges::find (chosen, theme) == chosen.end();
-        if (isNew && theme != marginTrading)
-            chosen.push_back (theme);
-    }
-    if (share.isOnMarginList)                            // investors may buy it on credit: just these shares belong to this theme
-        chosen.push_back (marginTrading);
-    if (chosen.empty())                                  // each company has at least one theme
-        chosen.push_back (specialisedCompanies);
-    std::ranges::sort (chosen);
-    return chosen;
+        themes.insert (pickOne (fittingThemes, random));
+    if (share.isOnMarginList)
+        themes.insert (marginTrading);
+    else
+        themes.erase (marginTrading);
+    if (themes.empty())
+        themes.insert (specialisedCompanies);
+    return themes;
 }
 
 void Directory::addShare (Share share, const v1::ObjInfo& info)
@@ -517,20 +513,24 @@ static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Sha
     return sharesByTheme;
 }
 
-// Adds a sector for each theme, and two with fixed codes for the shares that foreign investors may buy.
+// Adds a sector for each theme, and two for the shares that foreign investors may buy, in the order of their codes.
 void Directory::addThemes()
 {
-    constexpr int firstCode = 885301, fixedCodeInShanghai = 885520, fixedCodeInShenzhen = 885694;
-    const auto themes = themeTable();
+    struct Sector { const char* name; std::vector<int> shares; };
+    std::map<int, Sector> sectors;                       // by code
+    sectors[885520] = { "沪股通", numbersOf (shareList, isInShanghaiConnect) };
+    sectors[885694] = { "深股通", numbersOf (shareList, isInShenzhenConnect) };
+
     const auto sharesByTheme = chooseSharesOfThemes (shareList);
-    int nextCode = firstCode;
-    for (size_t row = 0; row < themes.size(); ++row)
+    int code = 885301;
+    for (size_t theme = 0; theme < sharesByTheme.size(); ++theme)
     {
-        if (nextCode == fixedCodeInShanghai)
-            addSector (nextCode++, "沪股通", blockKinds::theme, numbersOf (shareList, isInShanghaiConnect));
-        addSector (nextCode++, themes[row].name, blockKinds::theme, sharesByTheme[row]);
+        while (sectors.contains (code))
+            ++code;
+        sectors[code] = { themeTable()[theme].name, sharesByTheme[theme] };
     }
-    addSector (fixedCodeInShenzhen, "深股通", blockKinds::theme, numbersOf (shareList, isInShenzhenConnect));
+    for (const auto& [number, sector] : sectors)
+        addSector (number, sector.name, blockKinds::theme, sector.shares);
 }
 
 // The shares of an index that counts the largest companies of its market, from one rank up to another. They are in the order of their codes.

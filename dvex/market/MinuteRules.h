@@ -13,9 +13,9 @@ constexpr bool isAuction (int minute) { return minute == 0 || minute == lastMinu
 
 inline size_t at (int minute) { return static_cast<size_t> (minute); }
 
-// A minute with fewer lots has one price. The others have at most one trade for every six lots.
+// A minute with fewer lots has one trade at most. The others have several: at most one for every six lots.
 constexpr uint32_t fewLots = 24, lotsPerSlot = 6;
-constexpr bool hasOnePrice (int number, const Minute& minute) { return isAuction (number) || minute.lots < fewLots; }
+constexpr bool hasSeveralTrades (int number, const Minute& minute) { return ! isAuction (number) && minute.lots >= fewLots; }
 
 // The amounts that a minute's lots can make, each price of its slots being kept by one lot.
 inline int64_t keptAmount (const Minute& m) { return (int64_t { m.high - m.low } * m.lots + lotsPerSlot - 1) / lotsPerSlot; }
