@@ -48,16 +48,15 @@ void Clock::move (int64_t newTime, std::optional<double> newSpeed)
         speed = withinLimits (*newSpeed);
 }
 
-// Which trading day the quotes speak of at a time, and how far trade has come on that day. A new day begins at 9:00.
+// Which trading day the quotes speak of at a time, and how far trade has come on that day, also after hours. A new day begins at 9:00.
 Present presentAt (int64_t time)
 {
-    Present present;
-    present.time = time;
+    Present present { .time = time };
     present.day = std::max (0, tradingDayNumber (time - clock_times::dayChange));
     present.midnight = midnightOf (present.day);
     present.progress = progressAt (present.midnight, time);
-    const auto afterHoursStart = present.midnight + clock_times::afterHoursStart;
-    const auto minutesBegun = time < afterHoursStart ? 0 : (time - afterHoursStart) / 60 + 1;
+    const auto secondsAfterHours = time - (present.midnight + clock_times::afterHoursStart);
+    const auto minutesBegun = secondsAfterHours < 0 ? 0 : secondsAfterHours / 60 + 1;
     present.afterHoursMinutes = static_cast<int> (std::min<int64_t> (minutesBegun, afterHoursMinutesPerDay));
     return present;
 }

@@ -41,14 +41,14 @@ double fluctuationOf (const Share& share) { return share.scenario == Scenario::l
 double profitGrowthOf (const Share& share) { return randomPercent (-6, 24, share, Trait::growth); }      // a year
 double equityGrowthOf (const Share& share) { return 0.03 + 0.5 * profitGrowthOf (share); }               // in a year with a profit
 
-// A random factor for a company's figure. It changes slowly from one report to the next, and is at most some percent above or below 1.
-double slowChangeUpTo (double percent, const Share& share, Trait figure, const Report& report)
+// A random percentage between two others for a figure of a company. It changes slowly from one report to the next. 35 percent is 0.35.
+double changingPercent (double from, double to, const Share& share, Trait figure, const Report& report)
 {
     const double randomThisYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year)));
     const double randomNextYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year + 1)));
     const double random = std::lerp (randomThisYear, randomNextYear, report.quarter / 4.0);
-    const double fromMinus1To1 = 2 * random - 1;
-    return 1 + percent / 100 * fromMinus1To1;
+    const double middle = (from + to) / 200, mostFromMiddle = (to - from) / 200;
+    return middle + mostFromMiddle * (2 * random - 1);
 }
 
 double rounded (double value) { return std::floor (value + 0.5); }
@@ -140,20 +140,20 @@ static double equityGrowthSince2024 (const Share& share, double equityIn2024, do
     const double yearsSince2024 = time - 2024, usualReturn = usualProfit (share) / equityIn2024;
     if (share.losesEveryYear)
         return exponential (-sumOfGrowing (steadyLossRatio * usualReturn, steadyLossGrowth, yearsSince2024));
-    const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = singleLossRatio * usualReturn;
+    const double growthInGoodYear = equityGrowthOf (share), lessInBadYear = growthInGoodYear + singleLossRatio * usualReturn;
     double growth = growthInGoodYear * yearsSince2024;
-    const int yearOfTime = static_cast<int> (time);
-    for (int year = std::min (2024, yearOfTime); year <= std::max (2024, yearOfTime); ++year)
+    const int yearOfTime = static_cast<int> (time), firstYear = std::min (2024, yearOfTime), lastYear = std::max (2024, yearOfTime);
+    for (int year = firstYear; year <= lastYear; ++year)
         if (model.losesMoneyIn (share, year))
-            growth -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);
+            growth -= lessInBadYear * partOfYearSince2024 (year, time);
     return exponential (growth);
 }
 
 // Makes up the equity of a simulated company at the end of a quarter, in yuan: the money that belongs to its owners.
 static double equityAfter (const Share& share, int year, int quarter, const DailyModel& model)
 {
-    const double profitInPercentOfEquity = industryOf (share).equityReturn * profitabilityOf (share);
-    const double equityIn2024 = 100 * usualProfit (share) / profitInPercentOfEquity;
+    const double usualProfitInPercent = industryOf (share).equityReturn * profitabilityOf (share);       // of the equity
+    const double equityIn2024 = 100 * usualProfit (share) / usualProfitInPercent;
     const double endOfQuarter = year + quarter / 4.0;
     return rounded (equityIn2024 * equityGrowthSince2024 (share, equityIn2024, endOfQuarter, model));
 }
@@ -185,17 +185,17 @@ Report Company::reportOn (const Share& share, int year, int quarter) const
 // Makes up which part of its assets a simulated company owes to others.
 static double partOwed (const Share& share, const Report& report)
 {
-    const double usualPart = industryOf (share).debt / 100;
+    const double usualPart = industryOf (share).debt / 100, most = 0.95;
     if (isBank (industryOf (share)))
-        return std::min (0.95, usualPart * randomPercent (98, 102, share, Trait::debt) * slowChangeUpTo (0.5, share, Trait::debt, report));
-    return std::min (0.95, usualPart * randomPercent (60, 125, share, Trait::debt) * slowChangeUpTo (10, share, Trait::debt, report));
+        return std::min (most, usualPart * randomPercent (98, 102, share, Trait::debt) * changingPercent (99.5, 100.5, share, Trait::debt, report));
+    return std::min (most, usualPart * randomPercent (60, 125, share, Trait::debt) * changingPercent (90, 110, share, Trait::debt, report));
 }
 
 // Makes up what a simulated company owes and owns, in yuan.
 static void fillDebtsAndAssets (v1::Financial& f, const Share& share, const Report& report)
 {
-    const double partOfOthers = partOwed (share, report), partOfOwners = 1 - partOfOthers;
-    f.totalLiabilities = rounded (f.equity * partOfOthers / partOfOwners);
+    const double owedPart = partOwed (share, report), ownPart = 1 - owedPart;
+    f.totalLiabilities = rounded (f.equity * owedPart / ownPart);
     f.totalAssets = f.equity + f.totalLiabilities;
     f.debtRatio = percentOf (f.totalLiabilities, f.totalAssets);
     f.currentLiabilities = rounded (f.totalLiabilities * randomPercent (60, 95, share, Trait::currentLiabilities));
@@ -203,27 +203,27 @@ static void fillDebtsAndAssets (v1::Financial& f, const Share& share, const Repo
     f.currentAssets = rounded (f.totalAssets * randomPercent (35, 70, share, Trait::currentAssets));
     f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * randomPercent (40, 80, share, Trait::fixedAssets));
     const double usualInventories = f.currentAssets * randomPercent (10, 35, share, Trait::inventories);
-    f.inventories = rounded (usualInventories * slowChangeUpTo (30, share, Trait::inventories, report));
+    f.inventories = rounded (usualInventories * changingPercent (70, 130, share, Trait::inventories, report));
     const double usualReceivables = f.currentAssets * randomPercent (10, 40, share, Trait::receivables);
-    f.receivables = rounded (usualReceivables * slowChangeUpTo (30, share, Trait::receivables, report));
+    f.receivables = rounded (usualReceivables * changingPercent (70, 130, share, Trait::receivables, report));
 }
 
 // Makes up the reserves, the undistributed profit and the cash of a simulated company, in yuan.
 static void fillReserves (v1::Financial& f, const Share& share, const Report& report)
 {
     const double usualReserve = f.equity * randomPercent (20, 50, share, Trait::reserve);
-    f.capitalReserve = rounded (usualReserve * slowChangeUpTo (5, share, Trait::reserve, report));
+    f.capitalReserve = rounded (usualReserve * changingPercent (95, 105, share, Trait::reserve, report));
     f.reservePerShare = roundToTenThousandths (f.capitalReserve / f.totalShares);
     f.undistributedPerShare = roundToTenThousandths (f.equity * randomPercent (15, 45, share, Trait::undistributedProfit) / f.totalShares);
     const double usualCash = f.equity * randomPercent (3, 18, share, Trait::cash);
-    f.cashPerShare = roundToTenThousandths (usualCash * slowChangeUpTo (80, share, Trait::cash, report) / f.totalShares);
+    f.cashPerShare = roundToTenThousandths (usualCash * changingPercent (20, 180, share, Trait::cash, report) / f.totalShares);
 }
 
 // Makes up the gross margin of a simulated company, in percent. It is close to what is usual in the industry.
 static double makeUpGrossMargin (const Share& share, const Report& report, double operatingMargin)
 {
     const double usualMargin = industryOf (share).grossMargin * randomPercent (80, 120, share, Trait::grossMargin) * profitabilityOf (share);
-    const double margin = usualMargin * slowChangeUpTo (10, share, Trait::grossMargin, report);
+    const double margin = usualMargin * changingPercent (90, 110, share, Trait::grossMargin, report);
     const double lowest = std::max (2.0, operatingMargin + 2), highest = 93;
     return roundToHundredths (std::clamp (margin, lowest, highest));
 }

@@ -12,9 +12,9 @@ namespace
 {
 constexpr int daysPerPeriod = 64;     // prices are made up for so many days at a time
 constexpr int settlingDays = 24;      // days computed before the asked ones, so that older price limits no longer matter
-constexpr int paymentSeason = 42;     // trading days of a year on which companies pay dividends
+constexpr int firstYear = 2010, lastYear = 2039, paymentSeason = 42;     // companies pay dividends in these years, on so many trading days of each
 
-enum Subject : uint64_t { marketMoves = 1, industryMoves = 2, flowSizes = 0x90, starts = 0xa0, ownMoves = 0xb0, shapes = 0xc0, suspensions = 0xd0,
+enum Subject : uint64_t { marketPrices = 1, industryPrices = 2, flowSizes = 0x90, starts = 0xa0, ownMoves = 0xb0, shapes = 0xc0, suspensions = 0xd0,
                           payments = 0xe0, losses = 0xe1, jumps = 0xe7, jumpLengths = 0xe8, sealedDays = 0xe9, moods = 0xf0, dailyModel = 0x5eed };
 
 // In what a share differs from others, all its life: a number from 0 to 1.
@@ -40,17 +40,18 @@ int stepsPerYuanOf (const Share& share) { return share.info->decimals == 3 ? 100
 // A few shares are examples: something happens to them whenever the program starts, so that users can look at it.
 bool isExample (const Share& share) { return share.scenario != Scenario::none; }
 
-// An event that happens in each period to all shares whose luck, a number from 0 to 1, lies between two numbers.
+// An event that happens in each period to some shares: those whose luck, a number from 0 to 1, lies between two numbers.
 struct RandomEvent
 {
     double leastLuck, mostLuck;
 
-    // The day on which it happens to a share, if it does.
-    std::optional<int> dayFor (double luck, int firstDay) const
+    // The day of the event for a share with this luck, if it happens to the share. The more luck, the later is the day.
+    std::optional<int> dayFor (double luck, int firstPossibleDay) const
     {
         if (luck < leastLuck || luck >= mostLuck)
             return {};
-        return firstDay + static_cast<int> ((luck - leastLuck) / (mostLuck - leastLuck) * daysPerPeriod);
+        const double partOfPeriod = (luck - leastLuck) / (mostLuck - leastLuck);
+        return firstPossibleDay + static_cast<int> (partOfPeriod * daysPerPeriod);
     }
 };
 constexpr RandomEvent sharpRise { 0, 0.25 }, sharpFall { 0.25, 0.285 }, shortRise { 0.285, 0.395 }, haltOfTrade { 0, 1 / 32.0 };
@@ -67,16 +68,17 @@ struct Jump
 {
     Stretch days;
     double partOfLimit = 0;           // how far the price moves on each of these days: 1 is as far as it may rise, -1 as far as it may fall
-    double extraOnFirstDay = 0;       // taken back on the day after the last
+    double exaggeration = 0;          // how much further people want to move it on the first day; they correct this on the day after the last
 
     bool touchesLimitOn (int day) const { return days.has (day) && partOfLimit > 0 && partOfLimit < 1; }
 
-    // How far the price moves on a day, as a logarithm: by `usualMove`, unless it jumps.
+    // How far people want to move the price on a day, as a logarithm. They exaggerate when the jump begins, and correct this when it is over.
     double moveOn (int day, double usualMove, double dailyLimit) const
     {
-        if (days.has (day))
-            return partOfLimit * dailyLimit + (day == days.first ? extraOnFirstDay : 0);
-        return day == days.end ? usualMove - extraOnFirstDay : usualMove;
+        const double move = days.has (day) ? partOfLimit * dailyLimit : usualMove;
+        if (day == days.first)
+            return move + exaggeration;
+        return day == days.end ? move - exaggeration : move;
     }
 };
 
@@ -95,21 +97,20 @@ struct Period
     bool touchesLimitOn (int day) const { return jump.touchesLimitOn (day) || earlierJump.touchesLimitOn (day); }
     bool isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
 
-    // How far the price is from its usual price on a day. It walks at random from `distanceAtStart` to `distanceAtEnd`.
+    // How far the price is from its usual price on a day. It walks at random, with a small correction each day that leads it to `distanceAtEnd`.
     double distanceOn (int day) const
     {
         const int daysSinceStart = day - days.first;
-        const double partOfWay = static_cast<double> (daysSinceStart) / daysPerPeriod;
-        const double straightWay = distanceAtStart + (distanceAtEnd - distanceAtStart) * partOfWay;
-        const double randomWay = straightWay + randomWalk[at (daysSinceStart)], errorAtEnd = randomWalk.back();
-        return randomWay - errorAtEnd * partOfWay;
+        const double dailyStep = (distanceAtEnd - distanceAtStart) / daysPerPeriod, dailyCorrection = randomWalk.back() / daysPerPeriod;
+        const double uncorrected = distanceAtStart + dailyStep * daysSinceStart + randomWalk[at (daysSinceStart)];
+        return uncorrected - dailyCorrection * daysSinceStart;
     }
 };
 } // namespace
 
 // How the prices of a market move together: by how much on a usual day, and which part of their distance from normal remains a day later.
 struct CommonMoves { double dailyMove, remainingPart; };
-constexpr CommonMoves movesOfMarket { 0.0125, 0.9975 }, movesOfIndustry { 0.0075, 0.996 };
+constexpr CommonMoves usualMovesOfMarket { 0.0125, 0.9975 }, usualMovesOfIndustry { 0.0075, 0.996 };
 
 // Makes up how nervous a market is for some weeks: mostly less than 1, but every ninth time much more.
 static double makeUpNervousness (Random& r) { return 0.55 + 0.9 * r.fraction() * r.fraction() + (r.below (9) == 0 ? 0.7 : 0); }
@@ -132,14 +133,14 @@ static std::vector<float> makeCommonPath (uint64_t key, const CommonMoves& moves
     return path;
 }
 
-// Makes up what all shares have in common: the moves of the market, and the season in which companies pay dividends.
+// Makes up how the whole market moves, and finds out when companies begin to pay dividends in each year.
 DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchange, int startDay)
     : programStartDay (startDay), files (fixedHistory), seed (randomBits (seedOfExchange, dailyModel))
 {
-    marketPath = makeCommonPath (randomBits (seed, marketMoves), movesOfMarket);
+    marketPath = makeCommonPath (seedFor (marketPrices), usualMovesOfMarket);
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
-    for (int year = 2010; year <= 2039; ++year)
-        dividendSeasons.push_back ({ .year = year, .firstDay = tradingDayNumber (timeOfDate (year, 5, 20)) + 1 });
+    for (int year = firstYear; year <= lastYear; ++year)
+        dividendSeasons.push_back ({ .year = year, .firstDay = firstTradingDayFrom (timeOfDate (year, 5, 21)) });
 }
 
 // How far the prices of an industry are from normal on each day, as logarithms. They are made up when they are first needed.
@@ -148,19 +149,19 @@ const float* DailyModel::industryPath (int industry) const
     if (industry < 0)
         return nullptr;
     auto& prices = industryPaths[at (industry)];
-    const auto key = randomBits (seed, industryMoves, static_cast<uint64_t> (industry));
-    std::call_once (prices.isMade, [&] { prices.path = makeCommonPath (key, movesOfIndustry); });
+    const auto key = randomBits (seed, industryPrices, static_cast<uint64_t> (industry));
+    std::call_once (prices.isMade, [&] { prices.path = makeCommonPath (key, usualMovesOfIndustry); });
     return prices.path.data();
 }
 
-// The first day on which a simulated share was traded. It is long ago, except for an example of a new share.
+// The first trading day of a simulated share. It is so long ago that users see a long chart, except for an example of a new share.
 int DailyModel::listedDay (const Share& share) const
 {
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
     const int daysInChart = 120 + static_cast<int> (share.key % 400);
-    const int latestDay = std::min (programStartDay, dayShownInManual()) - daysInChart;
-    return std::clamp (share.listedDay, 0, std::max (0, latestDay));
+    const int earliestDayShown = std::min (programStartDay, dayShownInManual()), latestPossible = earliestDayShown - daysInChart;
+    return std::max (0, std::min (share.listedDay, latestPossible));
 }
 
 // Whether a simulated company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
@@ -180,40 +181,41 @@ static double dividendYield (const Share& share, int year, Random& random)
     return std::min (yield, halfOfProfit);
 }
 
-static int avoidFirstOfPeriod (int day) { return day % daysPerPeriod == 0 ? day + 1 : day; }
+static int avoidStartOfPeriod (int day) { return day % daysPerPeriod == 0 ? day + 1 : day; }      // new random prices begin on it
 
 // Makes up the dividend of a simulated company in a year, if it pays one: money, and sometimes new shares.
 static std::optional<ExRights> dividendIn (const DailyModel& model, const Share& share, int year, int startOfSeason)
 {
-    constexpr int percentWithDividend = 65, percentWithNewShares = 9;
     Random random (randomBits (model.seedOf (share), payments, static_cast<uint64_t> (year)));
     const int luck = random.below (100);
-    if (luck >= percentWithDividend || share.hasRiskWarning || share.isBShare() || model.losesMoneyIn (share, year - 1))
+    const bool wantsToPay = luck < 65, addsNewShares = luck < 9;
+    if (! wantsToPay || share.hasRiskWarning || share.isBShare() || model.losesMoneyIn (share, year - 1))
         return {};
-    ExRights dividend { .day = avoidFirstOfPeriod (startOfSeason + random.below (paymentSeason)) };
-    dividend.yield = dividendYield (share, year, random);
-    if (luck < percentWithNewShares)
-        dividend.newSharesPerTen = 2 + random.below (4);
-    return dividend;
+    const int day = startOfSeason + random.below (paymentSeason);
+    const double yield = dividendYield (share, year, random);
+    const int newSharesPerTen = addsNewShares ? 2 + random.below (4) : 0;
+    return ExRights { .day = avoidStartOfPeriod (day), .yield = yield, .newSharesPerTen = newSharesPerTen };
 }
 
-// Makes up the dividends of an example company until `lastDay`: money every 240 trading days, but every eighth time new shares.
+// Makes up the dividends of an example company until `lastDay`: mostly money, but every eighth time new shares, as the manual shows.
 static std::vector<ExRights> dividendsOfExample (int lastDay)
 {
-    constexpr int interval = 240;
-    const int dayOfNewShares = dayShownInManual() - 300, firstDay = dayOfNewShares % interval;
+    constexpr int daysBetweenDividends = 240, daysBetweenNewShares = 8 * daysBetweenDividends;
+    const int newSharesInManual = dayShownInManual() - 300;
     std::vector<ExRights> dividends;
-    for (int day = firstDay; day <= lastDay; day += interval)
-    {
-        const bool givesNewShares = (day - dayOfNewShares) / interval % 8 == 0;
-        dividends.push_back (givesNewShares ? ExRights { .day = day, .newSharesPerTen = 3 } : ExRights { .day = day, .yield = 0.018 });
-    }
+    for (int day = newSharesInManual % daysBetweenDividends; day <= lastDay; day += daysBetweenDividends)
+        if ((day - newSharesInManual) % daysBetweenNewShares == 0)
+            dividends.push_back ({ .day = day, .newSharesPerTen = 3 });
+        else
+            dividends.push_back ({ .day = day, .yield = 0.018 });
     return dividends;
 }
 
 // Makes up the dividends of a simulated company in all years whose season of dividends touches the given days.
 std::vector<ExRights> DailyModel::makeDividends (const Share& share, int firstDay, int lastDay) const
 {
+    if (share.scenario == Scenario::dividends)
+        return dividendsOfExample (lastDay);
     std::vector<ExRights> dividends;
     for (const auto& season : dividendSeasons)
         if (season.firstDay <= lastDay && season.firstDay + paymentSeason >= firstDay)
@@ -222,13 +224,13 @@ std::vector<ExRights> DailyModel::makeDividends (const Share& share, int firstDa
     return dividends;
 }
 
-// The dividends of a simulated company from `firstDay` to `lastDay`, in money or new shares. A company pays none in its first 21 days on the market.
+// The dividends of a simulated company from `firstDay` to `lastDay`, in money or new shares. New companies pay none for 21 days.
 std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, int lastDay) const
 {
     if (isFromFile (share))
         return {};
-    auto dividends = share.scenario == Scenario::dividends ? dividendsOfExample (lastDay) : makeDividends (share, firstDay, lastDay);
     const int firstPossible = std::max (firstDay, listedDay (share) + 21);
+    auto dividends = makeDividends (share, firstDay, lastDay);
     std::erase_if (dividends, [&] (const ExRights& dividend) { return dividend.day < firstPossible || dividend.day > lastDay; });
     return dividends;
 }
@@ -237,22 +239,22 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
 DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day) const
 {
     static const int startOf2024 = tradingDayNumber (timeOfDate (2024, 1, 1));
-    const bool isEarlier = day < startOf2024;
-    const auto dividends = isEarlier ? exRights (share, day + 1, startOf2024) : exRights (share, startOf2024 + 1, day);
+    const int earlierDay = std::min (day, startOf2024), laterDay = std::max (day, startOf2024);
     CapitalChange change;
-    for (const auto& dividend : dividends)
+    for (const auto& dividend : exRights (share, earlierDay + 1, laterDay))
     {
         change.shareFactor *= 1 + dividend.newSharesPerTen / 10.0;
         change.dividends += dividend.yield;
     }
-    return isEarlier ? CapitalChange { 1 / change.shareFactor, -change.dividends } : change;
+    const CapitalChange changeBackwards { 1 / change.shareFactor, -change.dividends };
+    return day < startOf2024 ? changeBackwards : change;
 }
 
 // Makes up a share's luck in a period: a number from 0 to 1, spread evenly over all shares.
 double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int period) const
 {
-    constexpr double goldenRatio = 0.6180339887498949, rootOf2 = 0.4142135623730950;     // without the 1 before the point
-    const double luck = share.number * (subject == jumps ? goldenRatio : rootOf2) + randomFraction (seed, subject, static_cast<uint64_t> (period));
+    const double stepToNextShare = subject == jumps ? 0.6180339887498949 : 0.4142135623730950;
+    const double luck = randomFraction (seed, subject, static_cast<uint64_t> (period)) + share.number * stepToNextShare;
     return luck - std::floor (luck);
 }
 
@@ -278,13 +280,13 @@ static double effectOf (const ExRights& event, int day)
     return priceFallOf (event) * (partRegained - partLost);
 }
 
-// How far an example share is above its usual price, as a logarithm. It rises for three days, counted from 1, and then falls slowly.
-static double riseOfExample (int day)
+// How far an example share is above its usual price, as a logarithm. It rises until the day on which the program starts, and then falls slowly.
+static double riseOfExample (int daysSinceProgramStart)
 {
-    if (day <= 3)
-        return 0.2 + 0.16 * day;
-    const int daysOfFall = day - 3;
-    return 0.3 / (1 + 0.1 * daysOfFall);
+    if (daysSinceProgramStart > 0)
+        return 0.3 / (1 + 0.1 * daysSinceProgramStart);
+    const int daysOfRise = daysSinceProgramStart + 3;
+    return 0.2 + 0.16 * daysOfRise;
 }
 
 // Makes up on which days trade in a share is suspended, if a suspension begins in the given period.
@@ -295,16 +297,16 @@ Stretch DailyModel::suspensionOf (const Share& share, int period) const
     const auto firstDay = haltOfTrade.dayFor (evenLuckOf (share, suspensions, period), period * daysPerPeriod);
     if (isExample (share) || ! firstDay.has_value())
         return {};
-    const int days = 2 + static_cast<int> (randomBits (seedOf (share), suspensions, static_cast<uint64_t> (period)) % 9);
-    return { .first = *firstDay, .end = *firstDay + days };
+    const auto extraDays = randomBits (seedOf (share), suspensions, static_cast<uint64_t> (period)) % 9;
+    return { .first = *firstDay, .end = *firstDay + 2 + static_cast<int> (extraDays) };
 }
 
 // The latest day up to `day` on which trade in a share wasn't suspended.
 int DailyModel::latestTradingDay (const Share& share, int day) const
 {
     const int period = day / daysPerPeriod;
-    const auto suspension = suspensionOf (share, period), earlierSuspension = suspensionOf (share, period - 1);
-    while (day > 0 && (suspension.has (day) || earlierSuspension.has (day)))
+    const auto latestSuspension = suspensionOf (share, period), suspensionBefore = suspensionOf (share, period - 1);
+    while (day > 0 && (latestSuspension.has (day) || suspensionBefore.has (day)))
         --day;
     return day;
 }
@@ -328,7 +330,7 @@ double DailyModel::usualTurnover (const Share& share)
 }
 
 // Most example shares trade at many prices, so that there is something to be seen.
-static bool isLively (const Share& s) { return isExample (s) && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
+static bool tradesAtManyPrices (const Share& s) { return isExample (s) && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
 
 // Widens the range of a simulated day's prices, as far as its price limits allow, so that users see trades at many prices.
 static void makeRoomForManyPrices (DayBar& bar)
@@ -343,33 +345,35 @@ static void makeRoomForManyPrices (DayBar& bar)
 static void addUsualPrices (const Share& share, Random& random, DayBar& bar)
 {
     const double change = bar.change(), restlessness = share.limitPercent == 5 ? 0.6 : 1;
-    const double surpriseAtOpening = 0.005 * restlessness * random.normal();
-    bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + surpriseAtOpening), bar);
+    const double changeAtOpening = 0.3 * change, surpriseAtOpening = 0.005 * restlessness * random.normal();
+    bar.open = withinLimits (bar.previousClose * (1 + changeAtOpening + surpriseAtOpening), bar);
     const double range = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);
     const double rangeAbove = range * random.fraction() * 1.4, rangeBelow = range * random.fraction() * 1.4;
     bar.high = withinLimits (std::max (bar.open, bar.close) * (1 + rangeAbove), bar);
     bar.low = withinLimits (std::min (bar.open, bar.close) * (1 - rangeBelow), bar);
-    if (isLively (share))
+    if (tradesAtManyPrices (share))
         makeRoomForManyPrices (bar);
 }
 
 // Makes up how busy trade in a share is on a day: 1 is usual. The further its price moves, the busier it is.
 static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& random)
 {
+    constexpr int daysOfSameMood = 12;
     const double change = std::abs (bar.change()), range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
     const double activityFromPrices = 0.45 + 9 * change + 8 * range;
-    const double luckOfTwelveDays = randomNormal (shareSeed, moods, static_cast<uint64_t> (bar.day / 12)), luckOfDay = random.normal();
-    return activityFromPrices * exponential (0.35 * luckOfTwelveDays + 0.22 * luckOfDay);
+    const double mood = randomNormal (shareSeed, moods, static_cast<uint64_t> (bar.day / daysOfSameMood)), luckOfDay = random.normal();
+    return activityFromPrices * exponential (0.35 * mood + 0.22 * luckOfDay);
 }
 
 // Makes up how many lots of 100 shares are traded on a day. The busier trade is, the more they are.
 static double makeUpLots (const Share& share, double usualTurnover, double activity, bool hasFewSellers)
 {
-    const double allLots = share.circulatingShares / 100, mostLots = 0.35 * allLots, fewestLots = 5000 * activity;
-    const double lots = std::min (mostLots, allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1));
-    if (isLively (share))
-        return std::max (lots + 22000, fewestLots + 30000);
-    return std::max (lots, fewestLots + 6500);
+    const double allLots = share.circulatingShares / 100, mostLots = 0.35 * allLots;
+    const double wantedLots = allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1);
+    const double lots = std::min (wantedLots, mostLots);
+    if (tradesAtManyPrices (share))
+        return std::max (lots + 22000, 30000 + 5000 * activity);
+    return std::max (lots, 6500 + 5000 * activity);
 }
 
 // Makes up for how much money a day's lots were traded.
@@ -405,13 +409,10 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
             bar.traded = bar.lots > 0;                   // some files also have the days of a suspension
         return bars;
     }
-    const int latestKnownDay = static_cast<int> (marketPath.size()) - 1;
+    const int latestKnownDay = static_cast<int> (allTradingDays().size()) - 1;
     const int firstDay = std::max (first, listedDay (share)), lastDay = std::min (last, latestKnownDay);
     return firstDay <= lastDay ? makeDays (share, firstDay, lastDay, content) : std::vector<DayBar>();
 }
-
-// What a simulated share costs before its first made-up day. A new share is issued for less than it is worth.
-static int firstPrice (double worth, bool isNew) { return std::max (1, roundHalfUp (worth * (isNew ? 0.9 : 1))); }
 
 // Makes up the days of a share one after the other, because each begins with the last price of the day before.
 struct DailyModel::Simulation
@@ -425,19 +426,20 @@ struct DailyModel::Simulation
     const Influence market { model.marketPath.data(), percentBetween (70, 130, traitOf (share, moveWithMarket)) * restlessness };
     const Influence industry { model.industryPath (share.industry), percentBetween (60, 140, traitOf (share, moveWithIndustry)) * restlessness };
     Period period = makePeriod (day / daysPerPeriod);
-    int latestPrice = firstPrice (closeWithoutLimits(), day == model.listedDay (share));
+    const double partOfWorth = day == model.listedDay (share) ? 0.9 : 1;                 // a new share is issued for less than it is worth
+    int latestPrice = std::max (1, roundHalfUp (closeWithoutLimits() * partOfWorth));
 
-    // Copies the days of the share that are stored instead of made up, from the next day on.
+    // Copies the days of the share, from `day` on, that are stored instead of made up.
     StoredDays copyStoredDays() const
     {
         if (! model.isAnyDayStored)
             return {};
         std::shared_lock lock (model.mutex);
-        const std::pair nextDay (share.number, day), firstDayOfNextShare (share.number + 1, 0);
-        return StoredDays (model.storedDays.lower_bound (nextDay), model.storedDays.lower_bound (firstDayOfNextShare));
+        const auto begin = model.storedDays.lower_bound ({ share.number, day }), end = model.storedDays.lower_bound ({ share.number + 1, 0 });
+        return StoredDays (begin, end);
     }
 
-    // Makes up how far the share's price is from its usual price when a period begins, as a logarithm.
+    // Makes up how far the share's price is from its usual price when a period begins, as a logarithm. It changes slowly from period to period.
     double distanceAtStart (int periodNumber) const
     {
         const auto key = randomBits (seedOfShare, starts);
@@ -456,33 +458,33 @@ struct DailyModel::Simulation
         if (periodNumber < 0 || isExample (share) || share.isBShare())
             return {};
         const double luck = model.evenLuckOf (share, jumps, periodNumber);
-        const int firstDay = periodNumber * daysPerPeriod + 1;
-        if (const auto jumpDay = sharpRise.dayFor (luck, firstDay))
-            return { .days = { *jumpDay, *jumpDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfLimit = 1, .extraOnFirstDay = 0.04 };
-        if (const auto jumpDay = sharpFall.dayFor (luck, firstDay))
-            return { .days = { *jumpDay, *jumpDay + 1 }, .partOfLimit = -1, .extraOnFirstDay = -0.04 };
-        if (const auto jumpDay = shortRise.dayFor (luck, firstDay))
-            return { .days = { *jumpDay, *jumpDay + 1 }, .partOfLimit = 0.55 };
+        const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
+        if (const auto riseDay = sharpRise.dayFor (luck, firstPossibleDay))
+            return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfLimit = 1, .exaggeration = 0.04 };
+        if (const auto fallDay = sharpFall.dayFor (luck, firstPossibleDay))
+            return { .days = { *fallDay, *fallDay + 1 }, .partOfLimit = -1, .exaggeration = -0.04 };
+        if (const auto shortRiseDay = shortRise.dayFor (luck, firstPossibleDay))
+            return { .days = { *shortRiseDay, *shortRiseDay + 1 }, .partOfLimit = 0.55 };
         return {};
     }
 
-    // Makes up how far the share's price has moved by itself until each day of a period, as logarithms.
+    // Makes up how far the share's price has moved by itself from the beginning of a period until each of its days, as logarithms.
     auto makeWalk (int periodNumber, const Jump& jump) const
     {
         constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };       // of 0, 5, 10, 15 and 20 percent
-        const double dailyLimit = logsOfLimits[share.limitPercent / 5];
-        const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessness;
+        const double dailyLimit = logsOfLimits[share.limitPercent / 5], usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessness;
         const auto key = randomBits (seedOfShare, ownMoves, static_cast<uint64_t> (periodNumber));
+        const int firstDay = periodNumber * daysPerPeriod;
         std::array<double, daysPerPeriod + 1> walk {};
         for (int i = 1; i <= daysPerPeriod; ++i)
         {
-            const double move = makeUpMove (usualMove, randomBits (key, static_cast<uint64_t> (i)), i);
-            walk[at (i)] = walk[at (i - 1)] + jump.moveOn (periodNumber * daysPerPeriod + i, move, dailyLimit);
+            const double moveWithoutJump = makeUpMove (usualMove, randomBits (key, static_cast<uint64_t> (i)), i);
+            walk[at (i)] = walk[at (i - 1)] + jump.moveOn (firstDay + i, moveWithoutJump, dailyLimit);
         }
         return walk;
     }
 
-    // Makes up what happens to the share in a period of 64 days.
+    // Makes up what happens to the share in a period of 64 days. Some of it began in the period before.
     Period makePeriod (int number) const
     {
         const Stretch days { .first = number * daysPerPeriod, .end = (number + 1) * daysPerPeriod };
@@ -496,23 +498,23 @@ struct DailyModel::Simulation
     // What the share would cost at the end of the day, in price steps, if prices had no daily limits.
     double closeWithoutLimits() const
     {
-        double logOfFactor = period.distanceOn (day) + market.effectOn (day) + industry.effectOn (day);
+        double logOfChange = period.distanceOn (day) + market.effectOn (day) + industry.effectOn (day);
         for (const auto& dividend : period.dividends)
-            logOfFactor += effectOf (dividend, day);
+            logOfChange += effectOf (dividend, day);
         if (model.isRisingExampleOn (day, share))
-            logOfFactor += riseOfExample (day - model.programStartDay + 3);
-        return share.usualPrice * stepsPerYuanOf (share) * exponential (logOfFactor);
+            logOfChange += riseOfExample (day - model.programStartDay);
+        return share.usualPrice * stepsPerYuanOf (share) * exponential (logOfChange);
     }
 
-    // Makes up the last price of a day. Example shares don't close at a daily limit, unless they are an example of just this.
+    // Makes up the last price of a day. An example share closes at a daily limit only if it is an example of this.
     int closeOf (const DayBar& bar) const
     {
+        const double sixTenthsOfLimit = share.limitPercent * 0.006;
         if (model.fallsBackFromLimitOn (day, share))
-            return roundHalfUp (bar.previousClose * (1 + share.limitPercent * 0.006));
+            return roundHalfUp (bar.previousClose * (1 + sixTenthsOfLimit));
         const int close = withinLimits (closeWithoutLimits(), bar);
-        if (isExample (share) && ! model.isRisingExampleOn (day, share))
-            return awayFromLimits (close, bar);
-        return close;
+        const bool mayBeAtLimit = ! isExample (share) || model.isRisingExampleOn (day, share);
+        return mayBeAtLimit ? close : awayFromLimits (close, bar);
     }
 
     // Makes up whether the share, if it closes at its upper limit, has been there since the morning. This happens `chance` times in 16.
@@ -523,17 +525,17 @@ struct DailyModel::Simulation
     bool opensAtLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 3); }
     bool staysAtLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 1); }
 
-    // Makes up the first, the highest and the lowest price of a day on which the price moves.
+    // Makes up the first, the highest and the lowest price of a day whose last price is known.
     void addPrices (Random& random, DayBar& bar) const
     {
         addUsualPrices (share, random, bar);
         if (opensAtLimit (bar))
             bar.open = bar.high = bar.upperLimit;
-        else if (period.touchesLimitOn (day) || model.fallsBackFromLimitOn (day, share))
+        if (period.touchesLimitOn (day) || model.fallsBackFromLimitOn (day, share))
             bar.high = bar.upperLimit;
     }
 
-    // Makes up the prices and the volume of a day whose last price is known.
+    // Makes up the other prices and the volume of a day whose last price is known.
     void completeDay (DayBar& bar) const
     {
         Random random (randomBits (seedOfShare, shapes, static_cast<uint64_t> (day)));
@@ -548,9 +550,9 @@ struct DailyModel::Simulation
     }
 
     // Makes up a day of the share from the last price of the day before.
-    DayBar makeDay (Content content) const
+    DayBar makeDay (int closeBefore, Content content) const
     {
-        auto bar = beginDay (share, day, latestPrice, period.dividends);
+        auto bar = beginDay (share, day, closeBefore, period.dividends);
         if (period.isSuspendedOn (day))
             return bar;
         bar.traded = true;
@@ -563,10 +565,10 @@ struct DailyModel::Simulation
     // The next day of the share: a stored one, or else a made-up one.
     DayBar makeNextDay (Content content)
     {
-        if (day == period.days.end)
+        if (! period.days.has (day))
             period = makePeriod (day / daysPerPeriod);
         const auto stored = storedDays.find ({ share.number, day });
-        const auto bar = stored != storedDays.end() ? stored->second->bar : makeDay (content);
+        const auto bar = stored != storedDays.end() ? stored->second->bar : makeDay (latestPrice, content);
         latestPrice = bar.lastPrice();
         ++day;
         return bar;
@@ -594,9 +596,9 @@ static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights,
     for (size_t size = 0; size < weights.size(); ++size)
     {
         const double amountOfSize = weights[size] / sumOfWeights * static_cast<double> (amount);
-        const double partBought = 0.5 + surplusOfPurchases[size], partSold = 0.5 - surplusOfPurchases[size];
-        flows[2 * size] = static_cast<int64_t> (amountOfSize * partBought);
-        flows[2 * size + 1] = static_cast<int64_t> (amountOfSize * partSold);
+        int64_t &purchases = flows[2 * size], &sales = flows[2 * size + 1];
+        purchases = static_cast<int64_t> (amountOfSize * (0.5 + surplusOfPurchases[size]));
+        sales = static_cast<int64_t> (amountOfSize * (0.5 - surplusOfPurchases[size]));
     }
     const int64_t lostByRounding = amount - std::accumulate (flows.begin(), flows.end(), int64_t { 0 });
     flows.back() += lostByRounding;
@@ -611,9 +613,8 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
     if (const auto storedDay = findStoredDay (share, bar.day))
         return storedDay->flows;
     Random random (randomBits (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
-    double surplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
-    if (fallsBackFromLimitOn (bar.day, share))
-        surplus = 0.26;
+    const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
+    const double surplus = fallsBackFromLimitOn (bar.day, share) ? 0.26 : usualSurplus;
     const double largest = percentBetween (12, 22, traitOf (share, largeOrders)) * percentBetween (60, 140, random.fraction());
     const double large = percentBetween (20, 28, random.fraction()), medium = percentBetween (27, 32, random.fraction()), small = 0.3;
     const double surplusOfLarge = 0.8 * surplus + 0.02 * random.normal(), surplusOfMedium = -0.25 * surplus + 0.02 * random.normal();
