@@ -115,10 +115,10 @@ int PathView::countSlotsWithTrade (int minute) const
 {
     if (const auto* trades = findStoredTrades (minute))
         return static_cast<int> (std::ranges::count_if (*trades, &SlotTrade::hasTrade));
-    const auto lots = (*this)[minute].lots;
-    if (hasSeveralTrades (minute, (*this)[minute]))
-        return static_cast<int> (chooseSlotsWithTrade (lots, seedOfPrices (seed, minute)).count());
-    return lots > 0 ? 1 : 0;
+    const auto& m = (*this)[minute];
+    if (hasSeveralTrades (minute, m))
+        return static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfPrices (seed, minute)).count());
+    return m.lots > 0 ? 1 : 0;
 }
 
 // Makes up the prices of the trades between two others, whose prices are known.

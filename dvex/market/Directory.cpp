@@ -151,9 +151,9 @@ double choosePrice (const Share& share, const Industry& industry, double luck, R
 // Makes up how many times as much a company is worth as is usual in its industry.
 double chooseSuccess (const Industry& industry, Random& random)
 {
-    constexpr double mostLuck = 2.3, effectOfBadLuck = 0.65;
-    const double luck = std::min (mostLuck, random.normal());
-    const double effectOfGoodLuck = (industry.companyValue > 120 ? 1.1 : 0.85) + 0.15 * luck;
+    const double mostLuck = 2.3, luck = std::min (mostLuck, random.normal());
+    const bool hasGiants = industry.companyValue > 120;
+    const double effectOfBadLuck = 0.65, effectOfGoodLuck = (hasGiants ? 1.1 : 0.85) + 0.15 * luck;
     return exponential (luck < 0 ? effectOfBadLuck * luck : effectOfGoodLuck * luck);
 }
 
