@@ -18,8 +18,8 @@ namespace
 {
 constexpr std::array folders { "10/xw/", "10/gg/", "10/yb/", "10/rd/", "10/sc/" };        // the beginnings of links, in the order of Subject
 
-// Announcements and research papers always tell something. Of other articles, that is only known when their headline has been found.
-bool alwaysTellsSomething (Subject subject) { return subject == Subject::announcement || subject == Subject::research; }
+// Other articles may turn out to have nothing to tell, when their headline is looked for.
+bool isNeverEmpty (Subject subject) { return subject == Subject::announcement || subject == Subject::research; }
 
 constexpr int64_t lengthOfMonth = 31 * secondsPerDay, lengthOfYear = 365 * secondsPerDay;
 constexpr size_t everything = ~size_t { 0 };
@@ -46,6 +46,7 @@ std::string idOf (int64_t day, const std::string& code, ArticleKind kind)
 
 // The day in the id of an article, such as "240510"; 0: there is no such day.
 int64_t dayOf (const std::string& id) { return parseTime ("20" + id.substr (0, 6)); }
+bool isArticleId (const std::string& id) { return ! id.empty() && kindOf (id) <= lastArticleKind && dayOf (id) != 0; }
 
 // The id in a link or another text: its last digits, whatever stands before and after them. Empty if there are too few.
 std::string idIn (const std::string& text)
@@ -188,15 +189,15 @@ std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnig
     return plan;
 }
 
-// What was written on a subject on one day after the time `since`, up to the time `until`, in any order.
+// What was written on a subject on one day after the time `since`, up to the time `until`, in any order. Empty articles are left out.
 std::vector<Articles::Entry> Articles::newEntriesOfDay (Subject subject, int64_t midnight, int64_t since, int64_t until) const
 {
     std::vector<Entry> entries;
     for (const auto& planned : planOfDay (subject, midnight))
         if (planned.time > since && planned.time <= until && exchange.wasListed (planned.about->code, midnight))
             entries.push_back (makeEntry (planned));
-    findUncertainHeadlines (entries);
-    std::erase_if (entries, [] (const Entry& entry) { return entry.tellsNothing(); });
+    findOutWhichAreEmpty (entries);
+    std::erase_if (entries, [] (const Entry& entry) { return entry.isEmpty(); });
     return entries;
 }
 
@@ -245,9 +246,10 @@ ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) con
 ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
     const auto& company = *exchange.find (paper.code);
-    const auto dayOfNews = dayIfListed (exchange, paper.code, dayOfStoryBefore (company, beijingMidnight (paper.time), seed));
-    const auto findNews = [&] { return factsOfNews (company, dayOfNews); };
-    const Background background { .formerPaperDay = dayOfLastPaper (paper.code, paper.time), .newsDay = dayOfNews, .findNews = findNews };
+    const auto formerPaperDay = dayOfLastPaper (paper.code, paper.time);
+    const auto newsDay = dayIfListed (exchange, paper.code, dayOfStoryBefore (company, beijingMidnight (paper.time), seed));
+    const auto findNews = [&] { return factsOfNews (company, newsDay); };
+    const Background background { .formerPaperDay = formerPaperDay, .newsDay = newsDay, .findNews = findNews };
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
 }
 
@@ -323,25 +325,25 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
     return latest (wanted, 0, everything, { code }).articles;
 }
 
-// How many articles a list needs for a page: one after it shows that there is a next page. If they are found quickly, all are counted.
-static size_t lengthForPage (const std::vector<Subject>& subjects, size_t first, size_t count)
+// How many articles to look for, so that a page is full and it is known whether another one follows. If they are found quickly, it is all of them.
+static size_t countNeeded (const std::vector<Subject>& subjects, size_t first, size_t count)
 {
-    const bool areAllCounted = count >= everything - first || std::ranges::all_of (subjects, alwaysTellsSomething);
-    return areAllCounted ? everything : first + count + 1;
+    const bool areAllWanted = count >= everything - first, areFoundQuickly = std::ranges::all_of (subjects, isNeverEmpty);
+    return areAllWanted || areFoundQuickly ? everything : first + count + 1;
 }
 
 // One page of the articles on some subjects, newest first. Without codes, they are about the whole market.
 Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    const auto length = lengthForPage (subjects, first, count);
-    if (! codes.empty())
+    const auto needed = countNeeded (subjects, first, count);
+    if (codes.empty())
     {
-        auto entries = entriesSince (codes, subjects, since);
-        return makePage (firstThatTell (entries, length), first, count);
+        const std::lock_guard lock (marketMutex);
+        return makePage (newestOfMarket (subjects, since, needed), first, count);
     }
-    const std::lock_guard lock (mutex);
-    return makePage (newestOfMarket (subjects, since, length), first, count);
+    auto entries = entriesSince (codes, subjects, since);
+    return makePage (firstNonEmpty (entries, needed), first, count);
 }
 
 // Cuts one page out of a list: `count` articles from the place `first` on, or fewer at the end of the list.
@@ -363,28 +365,28 @@ std::vector<Article> Articles::articlesOf (const std::vector<Entry*>& entries) c
     return articles;
 }
 
-// The first `count` articles of a list that tell something.
-std::vector<Articles::Entry*> Articles::firstThatTell (std::span<Entry> list, size_t count) const
+// The first `count` articles of a list, without those that turn out to be empty.
+std::vector<Articles::Entry*> Articles::firstNonEmpty (std::span<Entry> list, size_t count) const
 {
     std::vector<Entry*> found;
     while (found.size() < count && ! list.empty())
     {
         const auto next = list.first (std::min (count - found.size(), list.size()));
-        findUncertainHeadlines (next);
+        findOutWhichAreEmpty (next);
         for (auto& entry : next)
-            if (! entry.tellsNothing())
+            if (! entry.isEmpty())
                 found.push_back (&entry);
         list = list.subspan (next.size());
     }
     return found;
 }
 
-// Finds the headlines of those articles that may turn out to tell nothing.
-void Articles::findUncertainHeadlines (std::span<Entry> entries) const
+// Finds out which articles are empty, by looking for the headlines of all that may be.
+void Articles::findOutWhichAreEmpty (std::span<Entry> entries) const
 {
     std::vector<Entry*> uncertain;
     for (auto& entry : entries)
-        if (! alwaysTellsSomething (entry.article.subject))
+        if (! isNeverEmpty (entry.article.subject))
             uncertain.push_back (&entry);
     findHeadlines (uncertain);
 }
@@ -433,7 +435,7 @@ std::vector<Articles::Entry*> Articles::newestOfDay (const std::vector<Subject>&
 // What was written on a subject in the whole market from the time `first` up to the time `end`, but not at `end` itself, newest first.
 std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t end) const
 {
-    const std::lock_guard lock (mutex);
+    const std::lock_guard lock (marketMutex);
     std::vector<Entry*> entries;
     const auto lastDay = beijingMidnight (std::min (end - 1, exchange.now()));
     for (auto day = lastDay; day >= beijingMidnight (first); day -= secondsPerDay)
@@ -448,7 +450,7 @@ bool Articles::isFirstPaper (const Article& paper) const { return dayOfLastPaper
 // The newest research papers up to a time that were the first ones on their company within a year, newest first.
 std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 {
-    const std::lock_guard lock (mutex);
+    const std::lock_guard lock (marketMutex);
     std::vector<Entry*> papers;
     for (auto day = beijingMidnight (until); day > until - lengthOfYear && papers.size() < count; day -= secondsPerDay)
         for (auto& entry : entriesOfDay (Subject::research, day))
@@ -459,14 +461,14 @@ std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 
 size_t Articles::countOfDay (Subject subject, int64_t day) const
 {
-    const std::lock_guard lock (mutex);
+    const std::lock_guard lock (marketMutex);
     return entriesOfDay (subject, beijingMidnight (day)).size();
 }
 
 // The codes of all securities with an article on a subject since a time.
 std::vector<std::string> Articles::codesSince (Subject subject, int64_t time) const
 {
-    const std::lock_guard lock (mutex);
+    const std::lock_guard lock (marketMutex);
     std::set<std::string> codes;
     for (auto day = beijingMidnight (time); day <= exchange.now(); day += secondsPerDay)
         for (const auto& entry : entriesOfDay (subject, day))
@@ -482,22 +484,17 @@ const v1::ObjInfo* Articles::securityOf (const std::string& id) const
     return market < markets.size() ? exchange.find (markets[market] + id.substr (7, 6)) : nullptr;
 }
 
-// What was written on the same subject, security and day as the article with this id.
-std::vector<Articles::Entry> Articles::entriesOfSameDay (const std::string& id) const
-{
-    const bool isValid = ! id.empty() && kindOf (id) <= lastArticleKind && dayOf (id) != 0;
-    return isValid ? entriesAbout (securityOf (id), subjectOf (kindOf (id)), dayOf (id), dayOf (id)) : std::vector<Entry>();
-}
-
 // Finds an article by its id, or by a link that has the id in it.
 std::optional<Article> Articles::find (const std::string& idOrLink) const
 {
     const auto id = idIn (idOrLink);
-    for (auto& entry : entriesOfSameDay (id))
+    if (! isArticleId (id))
+        return {};
+    for (auto& entry : entriesAbout (securityOf (id), subjectOf (kindOf (id)), dayOf (id), dayOf (id)))
         if (entry.article.id == id)
         {
             findHeadline (entry);
-            return entry.tellsNothing() ? std::nullopt : std::optional (entry.article);
+            return entry.isEmpty() ? std::nullopt : std::optional (entry.article);
         }
     return {};
 }
@@ -538,8 +535,9 @@ std::vector<Passage> Articles::passages (const Article& article) const
     auto facts = factsOf (article, Extent::wholeText);
     if (article.subject == Subject::announcement)
         facts.tell ("number", numberOfAnnouncement (article));
+    const auto sentences = textsOf (article.subject).sentences;
     std::vector<Passage> passages;
-    for (auto& text : say (textsOf (article.subject).sentences, facts, seedOf (article), wordingOf (article)))
+    for (auto& text : say (sentences, facts, seedOf (article), wordingOf (article)))
         addPassage (passages, std::move (text), facts.exhibits);
     return passages;
 }

@@ -94,7 +94,7 @@ public:
 
 private:
     // Its headline takes long to find. If there is none in the end, the article doesn't appear.
-    struct Entry { Article article; bool isHeadlineKnown = false; bool tellsNothing() const { return isHeadlineKnown && article.title.empty(); } };
+    struct Entry { Article article; bool isHeadlineKnown = false; bool isEmpty() const { return isHeadlineKnown && article.title.empty(); } };
     struct Day { int64_t knownUntil = 0; std::vector<Entry> entries; };     // newest first
     struct Announcements { int64_t timeOfLookUp = 0; std::vector<PlannedArticle> articles; };
 
@@ -105,9 +105,8 @@ private:
     std::vector<Entry> entriesSince (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
     void     findHeadline (Entry& entry) const;
     void     findHeadlines (std::vector<Entry*> entries) const;
-    void     findUncertainHeadlines (std::span<Entry> entries) const;
-    std::vector<Entry*> firstThatTell (std::span<Entry> list, size_t count) const;
-    std::vector<Entry>  entriesOfSameDay (const std::string& id) const;
+    void     findOutWhichAreEmpty (std::span<Entry> entries) const;
+    std::vector<Entry*> firstNonEmpty (std::span<Entry> list, size_t count) const;
     std::vector<Article> articlesOf (const std::vector<Entry*>& entries) const;
     Part     makePage (const std::vector<Entry*>& list, size_t first, size_t count) const;
     ArticleFacts factsOf (const Article& article, Extent extent) const;
@@ -118,7 +117,7 @@ private:
     std::string numberOfAnnouncement (const Article& article) const;
     uint64_t seedOf (const Article& article) const;
 
-    // Of the whole market. `mutex` is held.
+    // Of the whole market. `marketMutex` is held.
     bool     areAnnouncementsKnown (int64_t day) const;
     void     lookUpAnnouncements (int64_t firstDay, int64_t lastDay) const;
     const std::vector<PlannedArticle>& announcementsOn (int64_t midnight) const;
@@ -131,7 +130,7 @@ private:
     const Exchange& exchange;
     const uint64_t  seed;
     std::map<Subject, std::vector<const v1::ObjInfo*>> securities;           // that articles can be about
-    mutable std::mutex mutex;
+    mutable std::mutex marketMutex;
     mutable std::map<std::pair<Subject, int64_t>, Day> days;
     mutable std::map<int64_t, Announcements> knownAnnouncements;             // by day
     mutable std::mutex headlinesMutex;

@@ -10,6 +10,7 @@
 
 namespace market
 {
+static double inYuan (int64_t value) { return static_cast<double> (value) / valueSteps; }
 static int64_t valueOfPriceStep (const DayFacts& facts) { return valuePerPriceStep (facts.circulatingShares, facts.bar.scale); }
 
 constexpr int minutesAfterAuction = tradingMinutesPerDay - 1;    // the opening auction counts as a minute, too
@@ -87,23 +88,11 @@ void BlockDays::State::forgetDay()
 // Whether what is kept of an index or a sector is of this day. A user's own trade makes it outdated.
 bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shareDays.manualTradeCount(); }
 
-// What all members of an index or a sector were worth one, three and five days ago, and the average of the dividends that they have paid.
-struct FormerValues
-{
-    double dividends = 0;                                // as a part of the price
-    std::array<DayFacts::Past, 3> days;
+// Adds what a company was worth on a day, and by its weight what it had paid in dividends.
+static void addDay (DayFacts::Past& sum, DayFacts::Past day, double weight) { sum.value += day.value; sum.dividends += day.dividends * weight; }
 
-    // Adds a member to the total values, and by its weight to the average dividends.
-    void add (const DayFacts& member, double weight)
-    {
-        dividends += member.dividends * weight;
-        for (size_t i = 0; i < days.size(); ++i)
-        {
-            days[i].value += member.past[i].value;
-            days[i].dividends += member.past[i].dividends * weight;
-        }
-    }
-};
+// What all companies of an index or a sector were worth on some days before, and the average of the dividends that they have paid up to today.
+struct FormerValues { double dividends = 0; DayFacts::Past yesterday, threeDaysAgo, fiveDaysAgo; };
 
 static bool isListed (const DayFacts& share) { return share.bar.previousClose != 0; }
 static bool hasFlows (const Share& share) { return ! share.isBShare(); }
@@ -123,25 +112,30 @@ void BlockDays::findMembers (State& state, int block) const
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Adds up what the members of an index or a sector were worth on the days before.
+// Adds up what the companies of an index or a sector were worth on the days before, and averages their dividends.
 FormerValues BlockDays::findFormerValues (int block, int day) const
 {
-    const double usualValueOfAll = usualValueOf (block);
+    const double valueOfAll = usualValueOf (block);
     FormerValues sums;
     for (const int number : directory.memberShares (block))
-        sums.add (shareDays.facts (shareOf (number), day), shareOf (number).usualValue() / usualValueOfAll);
+    {
+        const auto company = shareDays.facts (shareOf (number), day);
+        const double weight = shareOf (number).usualValue() / valueOfAll;
+        sums.dividends += company.dividends * weight;
+        addDay (sums.yesterday, company.past[0], weight);
+        addDay (sums.threeDaysAgo, company.past[1], weight);
+        addDay (sums.fiveDaysAgo, company.past[2], weight);
+    }
     return sums;
 }
 
-// Finds the points of an index or a sector one, three and five days ago, and how many points the value of its members makes today.
-void BlockDays::findPoints (State& state, int block) const
+// Finds the points with which an index or a sector closed one, three and five days ago.
+void BlockDays::findFormerPoints (State& state, int block, const FormerValues& values) const
 {
-    const auto values = findFormerValues (block, state.day);
     const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
-    state.previousClose = std::max (1, pointsOn (values.days[0], pointsPerYuan));
-    state.close3Days = pointsOn (values.days[1], pointsPerYuan);
-    state.close5Days = pointsOn (values.days[2], pointsPerYuan);
-    state.pointsPerValue = pointsPerValue (block, values.dividends);
+    state.previousClose = std::max (1, pointsOn (values.yesterday, pointsPerYuan));
+    state.close3Days = pointsOn (values.threeDaysAgo, pointsPerYuan);
+    state.close5Days = pointsOn (values.fiveDaysAgo, pointsPerYuan);
 }
 
 // Prepares an index or a sector for a day, unless that has been done.
@@ -153,22 +147,27 @@ void BlockDays::beginDay (State& state, int block, int day) const
     state.day = day;
     state.manualTrades = shareDays.manualTradeCount();
     findMembers (state, block);
-    findPoints (state, block);
+    const auto formerValues = findFormerValues (block, day);
+    findFormerPoints (state, block, formerValues);
+    state.pointsPerValue = pointsPerValue (block, formerValues.dividends);
 }
 
 template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more) { addEach (sums, more); }
 
-// Adds all members of an index or a sector to `sums`, which are zero at first, with add (sums, member). Several threads may share the work.
-template <typename Sums> static void addAll (Sums& sums, const auto& members, const auto& add, bool isMuchWork = true)
+// Adds up all members of an index or a sector with add (sum, member). If it is much work, several threads share it.
+template <typename Sum> static Sum sumUp (const auto& members, const Sum& zero, const auto& add, bool isMuchWork = true)
 {
-    std::vector<Sums> sumsOfThreads (numParallelParts, sums);
-    parallelForParts (members.size(), [&] (size_t thread, size_t first, size_t end)
+    std::vector<Sum> sumsOfThreads (numParallelParts, zero);
+    const auto addSome = [&] (size_t thread, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
             add (sumsOfThreads[thread], members[i]);
-    }, isMuchWork);
-    for (const auto& sumsOfThread : sumsOfThreads)
-        sums += sumsOfThread;
+    };
+    parallelForParts (members.size(), addSome, isMuchWork);
+    Sum sum = zero;
+    for (const auto& sumOfThread : sumsOfThreads)
+        sum += sumOfThread;
+    return sum;
 }
 
 // Some minutes of a share. They are valid until the same thread asks for others.
@@ -182,36 +181,45 @@ const PathView& BlockDays::minutesOf (const Share& share, int day, int first, in
 // A price compared with the close of the day before.
 static int64_t relativePrice (int price, const BlockMember& member) { return relativePriceSteps * price / member.previousClose; }
 
+static double asFraction (int64_t relativePrice) { return static_cast<double> (relativePrice) / relativePriceSteps; }
+static bool includesOpening (const MinuteSums& sums) { return sums.firstMinute == 0; }
 static void addToEach (auto& sums, const auto& number) { for (auto& sum : sums) sum += number; }
 
-// Adds a member whose price is the same in all minutes.
-static void addSteadyPrice (MinuteSums& sums, const BlockMember& member, int price)
+// Adds a company whose price is the same in all minutes.
+static void addSteadyPrice (MinuteSums& sums, const BlockMember& company, int price)
 {
     for (auto& valuesInMinute : sums.values)
-        addToEach (valuesInMinute, member.valueOfPriceStep * price);
-    addToEach (sums.relativePrices, relativePrice (price, member));
-    addToEach (sums.relativePricesInMinute, relativePrice (price, member));
+        addToEach (valuesInMinute, company.valueOfPriceStep * price);
+    addToEach (sums.relativePrices, relativePrice (price, company));
+    addToEach (sums.relativePricesOfRunningMinute, relativePrice (price, company));
 }
 
-// Adds what was traded of a member on a whole day. As nobody knows in which minutes, all of it counts in the first one.
-static void addTradeOfDay (MinuteSums& sums, const BlockMember& member, const PathView& day)
+// Adds an amount to the total of a day, and returns by how many whole yuan the total has grown.
+static int64_t addToTotal (int64_t& total, int64_t amount, const Scale& scale)
 {
-    int64_t amount = 0;
-    for (int m = 0; m < tradingMinutesPerDay; ++m)
-    {
-        sums.volume[0] += member.scale.shares (day[m].lots);
-        amount += day[m].amount;
-    }
-    sums.amount[0] += member.scale.wholeYuan (amount);
+    const auto yuanBefore = scale.wholeYuan (total);
+    total += amount;
+    return scale.wholeYuan (total) - yuanBefore;
 }
 
-// Adds a member of which only the whole day is known: its closing price to all minutes, and its trade to minute 0.
-static void addWholeDay (MinuteSums& sums, const BlockMember& member, const PathView& day)
+// Adds all that was traded of a company on a day to the opening minute.
+static void addToOpening (MinuteSums& sums, const BlockMember& company, const PathView& day)
+{
+    int64_t totalAmount = 0;
+    for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
+    {
+        sums.volume[0] += company.scale.shares (day[minute].lots);
+        sums.amount[0] += addToTotal (totalAmount, day[minute].amount, company.scale);
+    }
+}
+
+// Adds a company of which only the whole day is known: its closing price counts in all minutes, and its trade in the opening minute.
+static void addWholeDay (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
     const int closingPrice = day[tradingMinutesPerDay - 1].last;
-    addSteadyPrice (sums, member, closingPrice);
-    if (sums.firstMinute == 0)
-        addTradeOfDay (sums, member, day);
+    addSteadyPrice (sums, company, closingPrice);
+    if (includesOpening (sums))
+        addToOpening (sums, company, day);
 }
 
 // The latest price of a share after each three seconds of a minute.
@@ -235,92 +243,87 @@ static void addValues (std::array<int64_t, slotsPerMinute>& values, const BlockM
         values[i] += member.valueOfPriceStep * prices[i];
 }
 
-// Adds the prices of a member in all minutes.
-static void addPrices (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
+// Adds the prices of a company in all minutes: what its shares were worth, and how the prices compare with the close of the day before.
+static void addPrices (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
-    int latestPrice = sums.firstMinute > 0 ? minutes[sums.firstMinute - 1].last : member.previousClose;
-    for (size_t i = 0; i < sums.values.size(); ++i)
+    int minute = sums.firstMinute;
+    int latestPrice = includesOpening (sums) ? company.previousClose : minutes[minute - 1].last;
+    for (size_t i = 0; i < sums.values.size(); ++i, ++minute)
     {
-        const auto prices = pricesInMinute (minutes, sums.firstMinute + static_cast<int> (i), latestPrice);
+        const auto prices = pricesInMinute (minutes, minute, latestPrice);
         latestPrice = prices.back();
-        addValues (sums.values[i], member, prices);
-        sums.relativePrices[i] += relativePrice (latestPrice, member);
-        for (size_t slot = 0; slot < sums.relativePricesInMinute.size(); ++slot)
-            sums.relativePricesInMinute[slot] += relativePrice (prices[slot], member);
+        addValues (sums.values[i], company, prices);
+        sums.relativePrices[i] += relativePrice (latestPrice, company);
+        for (size_t k = 0; k < sums.relativePricesOfRunningMinute.size(); ++k)
+            sums.relativePricesOfRunningMinute[k] += relativePrice (prices[k], company);
     }
 }
 
-// The amount of one minute in whole yuan. What was rounded off before is added as soon as it makes a whole yuan.
-static int64_t yuanOf (int64_t amount, int64_t before, const Scale& scale) { return scale.wholeYuan (before + amount) - scale.wholeYuan (before); }
-
-// Adds what was traded of a member in each minute that is over: the number of shares, and the amount in yuan.
-static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
+// Adds what was traded of a company in each minute: the number of shares, and the amount in yuan.
+static void addVolumes (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
-    if (sums.isRunning())
-        return;
-    int64_t amountBefore = 0;
-    for (int m = minutes.firstMinute; m < sums.firstMinute; ++m)
-        amountBefore += minutes[m].amount;
-    for (size_t i = 0; i < sums.volume.size(); ++i)
+    int64_t totalAmount = 0;
+    int minute = minutes.firstMinute;
+    for (; minute < sums.firstMinute; ++minute)
+        totalAmount += minutes[minute].amount;
+    for (size_t i = 0; i < sums.volume.size(); ++i, ++minute)
     {
-        const auto& minute = minutes[sums.firstMinute + static_cast<int> (i)];
-        sums.volume[i] += member.scale.shares (minute.lots);
-        sums.amount[i] += yuanOf (minute.amount, amountBefore, member.scale);
-        amountBefore += minute.amount;
+        sums.volume[i] += company.scale.shares (minutes[minute].lots);
+        sums.amount[i] += addToTotal (totalAmount, minutes[minute].amount, company.scale);
     }
 }
 
 // Rounded amounts depend on all minutes before.
-static int firstMinuteNeeded (const MinuteSums& sums, const BlockMember& member) { return member.isAmountRounded() ? 0 : sums.firstMinute; }
+static int firstMinuteNeeded (const MinuteSums& sums, const BlockMember& company) { return company.isAmountRounded() ? 0 : sums.firstMinute; }
+static int lastMinuteOf (const MinuteSums& sums) { return sums.firstMinute + static_cast<int> (sums.values.size()) - 1; }
 
-// Adds the prices and the trade of one member to those of its index or sector.
-void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day) const
+// Adds the prices and the trade of one company to those of its index or sector.
+void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day) const
 {
-    const auto& share = shareOf (member.share);
-    if (! member.traded)
-        return addSteadyPrice (sums, member, member.previousClose);
-    if (member.isFromFile)
-        return addWholeDay (sums, member, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
+    const auto& share = shareOf (company.share);
+    if (! company.traded)
+        return addSteadyPrice (sums, company, company.previousClose);
+    if (company.isFromFile)
+        return addWholeDay (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
 
-    const int lastMinute = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
-    const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, member), lastMinute);
-    addPrices (sums, member, minutes);
-    addVolumes (sums, member, minutes);
+    const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, company), lastMinuteOf (sums));
+    addPrices (sums, company, minutes);
+    if (! sums.isRunning())
+        addVolumes (sums, company, minutes);
 }
 
-// Adds up the prices and the trade of all members of an index or a sector in the minutes of `sums`, which are zero at first.
-MinuteSums BlockDays::sumUpMinutes (const State& state, int day, MinuteSums sums) const
+// Adds up the prices and the trade of all members of an index or a sector, minute by minute.
+MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSums& emptyMinutes) const
 {
     constexpr size_t worthSeveralThreads = 20000;
-    const bool isMuchWork = state.members.size() * sums.values.size() > worthSeveralThreads;
-    addAll (sums, state.members, [&] (auto& sumsOfThread, const BlockMember& member) { addMember (sumsOfThread, member, day); }, isMuchWork);
-    return sums;
+    const bool isMuchWork = state.members.size() * emptyMinutes.values.size() > worthSeveralThreads;
+    const auto add = [&] (MinuteSums& minutes, const BlockMember& company) { addMember (minutes, company, day); };
+    return sumUp (state.members, emptyMinutes, add, isMuchWork);
 }
 
+static bool isOpeningOver (Progress now) { return now.minute > 0; }
 static bool isMinuteRunning (Progress now) { return now.slots > 0; }
 static size_t countMinutes (Progress now) { return static_cast<size_t> (isMinuteRunning (now) ? now.minute + 1 : now.minute); }
 
-// How much of a share has been traded in the minute that still runs.
-static int64_t amountOfRunningMinute (const DayPath& path, Progress now)
+// How much of a share has been traded in a minute up to now.
+static int64_t amountInMinute (const DayPath& path, int minute, Progress now)
 {
+    if (minute != now.minute)
+        return path[minute].amount;
     SlotTrades trades;
-    path.fillTrades (now.minute, trades);
+    path.fillTrades (minute, trades);
     int64_t amount = 0;
     for (size_t i = 0; i < static_cast<size_t> (now.slots); ++i)
         amount += trades[i].amount();
     return amount;
 }
 
-// Adds what was traded of a share in each minute, in yuan. The last minute may still run.
+// Adds what has been traded of a share in each minute up to now, in yuan.
 static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Scale& scale, Progress now)
 {
-    int64_t amountBefore = 0;
-    for (int m = 0; m < std::ssize (minutes); ++m)
-    {
-        const auto amount = m == now.minute ? amountOfRunningMinute (path, now) : path[m].amount;
-        minutes[static_cast<size_t> (m)] += yuanOf (amount, amountBefore, scale);
-        amountBefore += amount;
-    }
+    int64_t totalAmount = 0;
+    for (size_t minute = 0; minute < minutes.size(); ++minute)
+        minutes[minute] += addToTotal (totalAmount, amountInMinute (path, static_cast<int> (minute), now), scale);
 }
 
 // Adds what was traded of one share on a day to the minutes of its index or sector, in yuan.
@@ -336,25 +339,25 @@ void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, i
         addAmountsByMinute (minutes, *shareDays.path (share, bar), bar.scale, now);
 }
 
-// What was traded of all members of an index or a sector in each minute of a day, in yuan. The last minute may still run.
+// What has been traded of all members of an index or a sector in each minute of a day up to now, in yuan.
 std::vector<int64_t> BlockDays::amounts (int block, int day, Progress now) const
 {
-    if (now.minute == 0)
+    if (! isOpeningOver (now))
         return {};
-    std::vector<int64_t> amounts (countMinutes (now));
-    addAll (amounts, directory.memberShares (block), [&] (auto& sums, int number) { addAmounts (sums, shareOf (number), day, now); });
-    return amounts;
+    const std::vector<int64_t> emptyMinutes (countMinutes (now));
+    const auto add = [&] (std::vector<int64_t>& minutes, int shareNumber) { addAmounts (minutes, shareOf (shareNumber), day, now); };
+    return sumUp (directory.memberShares (block), emptyMinutes, add);
 }
 
-// Finds the money flows up to the end of each minute, as far as they aren't known yet.
+// Finds the money flows of the first minutes of a day, unless they are known.
 void BlockDays::findFlows (State& state, int day, int minuteCount) const
 {
-    const auto known = static_cast<int> (state.flows.size());
-    if (known >= minuteCount)
+    const auto firstNewMinute = static_cast<int> (state.flows.size());
+    if (firstNewMinute >= minuteCount)
         return;
-    std::vector<Flows> newFlows (static_cast<size_t> (minuteCount - known));
-    addAll (newFlows, state.members, [&] (auto& sums, const BlockMember& member) { addFlows (sums, member, day, known); });
-    std::ranges::copy (newFlows, std::back_inserter (state.flows));
+    const std::vector<Flows> emptyMinutes (static_cast<size_t> (minuteCount - firstNewMinute));
+    const auto add = [&] (std::vector<Flows>& minutes, const BlockMember& company) { addFlows (minutes, company, day, firstNewMinute); };
+    std::ranges::copy (sumUp (state.members, emptyMinutes, add), std::back_inserter (state.flows));
 }
 
 // The money that has flowed into and out of an index or a sector by the end of each minute.
@@ -367,47 +370,43 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
     return { state.flows.begin(), state.flows.begin() + count };
 }
 
-static Flows flowsInYuan (const Flows& flows, const Scale& scale)
-{
-    const auto amount = std::accumulate (flows.begin(), flows.end(), int64_t { 0 });
-    return inWholeYuan (flows, scale, amount);
-}
+static int64_t sumOf (const Flows& flows) { return std::accumulate (flows.begin(), flows.end(), int64_t { 0 }); }
+static Flows flowsInYuan (const Flows& flows, const Scale& scale) { return inWholeYuan (flows, scale, sumOf (flows)); }
 
-// Adds the money that has flowed into and out of a member by the end of each minute. A file only has that of the whole day.
-void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
+// Adds the money that has flowed into and out of a company by the end of each minute. In a file, all minutes have the flows of the whole day.
+void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const
 {
-    const auto& share = shareOf (member.share);
-    if (! member.traded || ! hasFlows (share))
+    const auto& share = shareOf (company.share);
+    if (! company.traded || ! hasFlows (share))
         return;
-    const bool areAllTheSame = sums.size() == 1 || member.isFromFile;
-    if (! areAllTheSame)
-        return addFlowsByMinute (sums, member, day, firstMinute);
+    if (minutes.size() > 1 && ! company.isFromFile)
+        return addFlowsByMinute (minutes, company, day, firstMinute);
 
-    const Progress end { .minute = firstMinute + static_cast<int> (sums.size()) };
-    const auto today = shareDays.snapshot (share, day, end, ShareDays::flows);
-    addToEach (sums, flowsInYuan (today.flows, member.scale));
+    const Progress end { .minute = firstMinute + static_cast<int> (minutes.size()) };
+    const auto flows = shareDays.snapshot (share, day, end, ShareDays::flows).flows;
+    addToEach (minutes, flowsInYuan (flows, company.scale));
 }
 
-// Simulates how money flows into and out of a member from the opening on, and adds what has flowed by the end of each minute.
-void BlockDays::addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
+// Follows the money flows of a company from the opening on, and adds their total at the end of each minute from `firstMinute` on.
+void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
 {
-    const auto& share = shareOf (member.share);
-    const int end = firstMinute + static_cast<int> (sums.size());
-    const auto& minutes = minutesOf (share, day, 0, end - 1);
-    auto flowsSinceOpening = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);
-    for (int m = 0; m < end; ++m)
+    const auto& share = shareOf (company.share);
+    const int lastMinute = firstMinute + static_cast<int> (totals.size()) - 1;
+    const auto& minutes = minutesOf (share, day, 0, lastMinute);
+    auto flows = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);
+    for (int minute = 0; minute <= lastMinute; ++minute)
     {
-        flowsSinceOpening.addMinute (minutes[m], minutes.firstPriceOf (m), shareDays.randomBitsOfFlows (share, day, m));
-        if (m >= firstMinute)
-            sums[static_cast<size_t> (m - firstMinute)] += flowsInYuan (flowsSinceOpening.soFar(), member.scale);
+        flows.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));
+        if (minute >= firstMinute)
+            totals[static_cast<size_t> (minute - firstMinute)] += flowsInYuan (flows.soFar(), company.scale);
     }
 }
 
-// The points of an index or a sector if all its members counted the same. Relative prices are those compared with the close of the day before.
+// The points of an index or a sector if the prices of all its members counted the same.
 int BlockDays::State::equalWeightPoints (int64_t sumOfRelativePrices) const
 {
-    const double sum = static_cast<double> (sumOfRelativePrices) / relativePriceSteps;
-    const double averageRelativePrice = sum / static_cast<double> (std::max<size_t> (1, members.size()));
+    const auto memberCount = static_cast<double> (std::max<size_t> (1, members.size()));
+    const double averageRelativePrice = asFraction (sumOfRelativePrices) / memberCount;
     return static_cast<int> (previousClose * averageRelativePrice + 0.5);
 }
 
@@ -420,12 +419,12 @@ BlockMinute BlockDays::State::pointsInMinute (std::span<const int64_t> values) c
 // What all members were worth in the course of a minute. The opening auction has a single price.
 static std::span<const int64_t> valuesInMinute (const MinuteSums& sums, size_t i)
 {
-    const bool isOpeningAuction = sums.firstMinute == 0 && i == 0;
+    const bool isOpeningAuction = includesOpening (sums) && i == 0;
     return std::span (sums.values[i]).last (isOpeningAuction ? 1 : slotsPerMinute);
 }
 
 // The points of an index or a sector in one minute, and what was traded, from the sums of its members.
-BlockMinute BlockDays::State::finishedMinute (const MinuteSums& sums, size_t i) const
+BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t i) const
 {
     auto minute = pointsInMinute (valuesInMinute (sums, i));
     minute.equalWeightLast = equalWeightPoints (sums.relativePrices[i]);
@@ -434,20 +433,21 @@ BlockMinute BlockDays::State::finishedMinute (const MinuteSums& sums, size_t i) 
     return minute;
 }
 
-// The first minutes of a day, all of which are over. Those that are known from an earlier call aren't computed again.
-std::vector<BlockMinute> BlockDays::finishedMinutes (State& state, int day, int count) const
+// The first minutes of an index or a sector on a day. Each is computed only once.
+std::vector<BlockMinute> BlockDays::firstMinutes (State& state, int day, int count) const
 {
-    const int known = static_cast<int> (state.minutes.size());
-    if (known < count)
+    const int knownCount = static_cast<int> (state.minutes.size());
+    if (knownCount < count)
     {
-        const auto newMinutes = sumUpMinutes (state, day, MinuteSums (known, static_cast<size_t> (count - known)));
+        const MinuteSums emptyMinutes (knownCount, static_cast<size_t> (count - knownCount));
+        const auto newMinutes = sumUpMinutes (state, day, emptyMinutes);
         for (size_t i = 0; i < newMinutes.values.size(); ++i)
-            state.minutes.push_back (state.finishedMinute (newMinutes, i));
+            state.minutes.push_back (state.makeMinute (newMinutes, i));
     }
     return { state.minutes.begin(), state.minutes.begin() + count };
 }
 
-// The points of an index or a sector in the minute that still runs, up to now. The minute is simulated only once, up to its end.
+// The points of an index or a sector in the minute that still runs, up to now. The first call simulates the whole minute.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
     if (state.simulatedMinute != now.minute)
@@ -455,7 +455,7 @@ BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
     state.simulatedMinute = now.minute;
     const auto count = static_cast<size_t> (now.slots);
     const auto valuesSoFar = std::span (state.simulatedSums.values[0]).first (count);
-    const auto relativePricesSoFar = std::span (state.simulatedSums.relativePricesInMinute).first (count);
+    const auto relativePricesSoFar = std::span (state.simulatedSums.relativePricesOfRunningMinute).first (count);
     auto minute = state.pointsInMinute (valuesSoFar);
     minute.equalWeightLast = state.equalWeightPoints (relativePricesSoFar.back());
     return minute;
@@ -467,19 +467,21 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress now) c
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
-    auto minutes = finishedMinutes (state, day, now.minute);
+    auto minutes = firstMinutes (state, day, now.minute);
     if (isMinuteRunning (now))
         minutes.push_back (runningMinute (state, day, now));
     return minutes;
 }
 
-// Fills in a single price if a share hasn't been traded today, or if only the close of the day is known.
-static void completePrices (ShareSnapshot& today, const DayFacts& facts)
+static void setAllPrices (ShareSnapshot& all, int price) { all.open = all.last = all.minuteAgo = all.threeMinutesAgo = all.fiveMinutesAgo = price; }
+
+// Fills in yesterday's price if a share hasn't been traded today. A file only has the latest price of a day, which then stands for all.
+static void completePrices (ShareSnapshot& today, const DayFacts& share)
 {
     if (! today.opened)
-        today.last = facts.bar.previousClose;
-    if (! today.opened || facts.isFromFile)
-        today.open = today.minuteAgo = today.threeMinutesAgo = today.fiveMinutesAgo = today.last;
+        setAllPrices (today, share.bar.previousClose);
+    else if (share.isFromFile)
+        setAllPrices (today, today.last);
 }
 
 static double usualVolumePerMinute (const DayFacts& facts) { return facts.lots5Days * facts.bar.scale.sharesPerLot / 5 / minutesAfterAuction; }
@@ -553,7 +555,7 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// Takes the latest day of an index from its bars in a file. What its members have traded can't be more than the volume of that day.
+// Replaces the points of an index, and what was traded of it, by those of the latest day in a file.
 static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
     if (bars.empty())
@@ -601,18 +603,14 @@ static void addChange (MemberSums& sums, int number, int price, int previousClos
 }
 
 // Adds what has been traded of a share today: numbers of shares, and amounts in yuan.
-static void addTrades (MemberSums& sums, const Share& share, const DayFacts& facts, const ShareSnapshot& today)
+static void addTrades (BlockSnapshot& sum, const Share& share, const Scale& scale, const ShareSnapshot& today)
 {
-    const auto& scale = facts.bar.scale;
-    auto& sum = sums.snapshot;
-    sum.opened = true;
     sum.volume += scale.shares (today.lots);
     sum.amount += scale.wholeYuan (today.amount);
     sum.lastVolume += scale.shares (today.lastLots);
     sum.bought += scale.shares (today.bought);
     if (hasFlows (share))
         sum.flows += inWholeYuan (today.flows, scale, today.amount);
-    addChange (sums, share.number, today.last, facts.bar.previousClose);
 }
 
 // When the latest three seconds of trade ended.
@@ -623,41 +621,44 @@ static int64_t endOfLatestSlot (int day, Progress now)
 }
 
 // Adds up what all members of an index or a sector have done by one moment of a day, and finds its points.
-BlockSnapshot BlockDays::sumUpMembers (int block, int day, Progress now, unsigned figures) const
+BlockSnapshot BlockDays::sumUpMembers (int block, int day, Progress now, unsigned wantedFigures) const
 {
     MemberSums sums;
     for (const int number : directory.memberShares (block))
-        addShare (sums, shareOf (number), day, now, figures);
+        addShare (sums, shareOf (number), day, now, wantedFigures);
     if (sums.snapshot.opened)
         sums.snapshot.lastTime = endOfLatestSlot (day, now);
-    sums.snapshot.circulatingValue = static_cast<double> (sums.valueNow) / valueSteps;
+    sums.snapshot.circulatingValue = inYuan (sums.valueNow);
     setPoints (sums, block);
     return sums.snapshot;
 }
 
-// Adds what a share has done by one moment of a day, if it was in the stock market by then.
-void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned figures) const
+// Adds what a company is worth at one moment of a day, and what has been traded of its shares by then.
+void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned wantedFigures) const
 {
-    DayFacts facts;
-    auto today = shareDays.snapshot (share, day, now, figures, &facts);
-    if (! isListed (facts))
+    DayFacts company;
+    auto today = shareDays.snapshot (share, day, now, wantedFigures, &company);
+    if (! isListed (company))
         return;
-    completePrices (today, facts);
-    addValues (sums, facts, today);
-    addBackground (sums.snapshot, facts, today.last);
-    if (today.opened)
-        addTrades (sums, share, facts, today);
+    completePrices (today, company);
+    addValues (sums, company, today);
+    addBackground (sums.snapshot, company, today.last);
+    if (! today.opened)
+        return;
+    sums.snapshot.opened = true;
+    addTrades (sums.snapshot, share, company.bar.scale, today);
+    addChange (sums, share.number, today.last, company.bar.previousClose);
 }
 
-// Prepares an index or a sector for a day. If it has many members, several threads simulate their trade in advance.
-void BlockDays::prepareDay (int block, int day, Progress now, unsigned figures) const
+// Prepares an index or a sector for a day. If it has many members, several threads simulate their trade, which is kept for later calls.
+void BlockDays::prepareDay (int block, int day, Progress now, unsigned wantedFigures) const
 {
     auto& state = states[block];
     const auto& members = directory.memberShares (block);
     constexpr size_t worthSeveralThreads = 500;
     const int latestPreparedDay = state.preparedDay.exchange (day);
     if (day != latestPreparedDay && members.size() > worthSeveralThreads)
-        parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, figures); });
+        parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, wantedFigures); });
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
 }
@@ -665,7 +666,7 @@ void BlockDays::prepareDay (int block, int day, Progress now, unsigned figures) 
 static bool includes (unsigned figures, unsigned wanted) { return (figures & wanted) == wanted; }
 
 // The latest snapshot of an index or a sector, if it shows all that is asked for; otherwise null.
-std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const
+std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const
 {
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
@@ -674,7 +675,7 @@ std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day
         return nullptr;
     if (withRange && ! latest.hasRange)
         return nullptr;
-    return includes (latest.figures, figures) ? latest.snapshot : nullptr;
+    return includes (latest.figures, wantedFigures) ? latest.snapshot : nullptr;
 }
 
 // Sets the points of an index or a sector, which follow from what its members are worth together.
@@ -695,27 +696,29 @@ void BlockDays::setPoints (MemberSums& members, int block) const
     snapshot.fiveMinutesAgo = state.pointsOf (members.valueFiveMinutesAgo);
 }
 
-// Finds what an index or a sector does at one moment of a day. Bars from a file take the place of points that follow from its members.
-BlockSnapshot BlockDays::makeSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const
+static std::vector<DayBar> barsUntil (int day, const std::vector<FixedBar>& file) { return barsOfFile (file, limitPercentOfIndices, 0, day); }
+
+// Finds what an index or a sector does at one moment of a day, from its members or from a file.
+BlockSnapshot BlockDays::makeSnapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const
 {
-    prepareDay (block, day, now, figures);
-    auto snapshot = sumUpMembers (block, day, now, figures);
+    prepareDay (block, day, now, wantedFigures);
+    auto snapshot = sumUpMembers (block, day, now, wantedFigures);
     if (withRange && snapshot.opened)
         findRange (snapshot, minutes (block, day, now));
-    if (const auto* barsInFile = fixedBarsOf (block))
-        takeLatestDay (snapshot, barsOfFile (*barsInFile, limitPercentOfIndices, 0, day));
+    if (const auto* file = fixedBarsOf (block))
+        takeLatestDay (snapshot, barsUntil (day, *file));
     return snapshot;
 }
 
 // What an index or a sector does at one moment of a day. The latest answer is kept for others who ask.
-std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Progress now, unsigned figures, bool withRange) const
+std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const
 {
-    if (auto kept = keptSnapshot (block, day, now, figures, withRange))
+    if (auto kept = keptSnapshot (block, day, now, wantedFigures, withRange))
         return kept;
-    const auto snapshot = std::make_shared<const BlockSnapshot> (makeSnapshot (block, day, now, figures, withRange));
+    const auto snapshot = std::make_shared<const BlockSnapshot> (makeSnapshot (block, day, now, wantedFigures, withRange));
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
-    state.latest = { .snapshot = snapshot, .time = now, .figures = figures, .hasRange = withRange };
+    state.latest = { .snapshot = snapshot, .time = now, .figures = wantedFigures, .hasRange = withRange };
     return snapshot;
 }
 } // namespace market

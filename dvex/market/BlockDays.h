@@ -67,7 +67,7 @@ public:
     ~BlockDays();
 
     // `withRange` also fills what needs a look at every minute: the highest, lowest and average value.
-    std::shared_ptr<const BlockSnapshot> snapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
+    std::shared_ptr<const BlockSnapshot> snapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const;
 
     std::vector<BlockMinute> minutes (int block, int day, Progress now) const;              // of the present day; the last one may still run
     std::vector<int64_t> amounts (int block, int day, Progress now) const;                  // traded in each minute of any day
@@ -88,22 +88,22 @@ private:
     void   beginDay (State& state, int block, int day) const;
     void   findMembers (State& state, int block) const;
     FormerValues findFormerValues (int block, int day) const;
-    void   findPoints (State& state, int block) const;
+    void   findFormerPoints (State& state, int block, const FormerValues& values) const;
     const PathView& minutesOf (const Share& share, int day, int first, int last) const;
-    void   addMember (MinuteSums& sums, const BlockMember& member, int day) const;
-    MinuteSums  sumUpMinutes (const State& state, int day, MinuteSums sums) const;
-    std::vector<BlockMinute> finishedMinutes (State& state, int day, int count) const;
+    void   addMember (MinuteSums& sums, const BlockMember& company, int day) const;
+    MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& emptyMinutes) const;
+    std::vector<BlockMinute> firstMinutes (State& state, int day, int count) const;
     BlockMinute runningMinute (State& state, int day, Progress now) const;
     void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress now) const;
     void   findFlows (State& state, int day, int minuteCount) const;
-    void   addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
-    void   addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
-    void   prepareDay (int block, int day, Progress now, unsigned figures) const;
-    std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
+    void   addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const;
+    void   addFlowsByMinute (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const;
+    void   prepareDay (int block, int day, Progress now, unsigned wantedFigures) const;
+    std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const;
     void   setPoints (MemberSums& members, int block) const;
-    BlockSnapshot makeSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
-    void   addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned figures) const;
-    BlockSnapshot sumUpMembers (int block, int day, Progress now, unsigned figures) const;
+    BlockSnapshot makeSnapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const;
+    void   addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned wantedFigures) const;
+    BlockSnapshot sumUpMembers (int block, int day, Progress now, unsigned wantedFigures) const;
     std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, DailyModel::Content = DailyModel::Content::wholeBars) const;
     void   makeUpRanges (std::vector<BlockDay>& days, int block) const;
     DailySums sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const;

@@ -46,9 +46,9 @@ struct MinuteSums
 {
     MinuteSums() = default;
     MinuteSums (int first, size_t count, size_t slots = 0)
-        : firstMinute (first), values (count), relativePrices (count), relativePricesInMinute (slots), volume (count), amount (count) {}
+        : firstMinute (first), values (count), relativePrices (count), relativePricesOfRunningMinute (slots), volume (count), amount (count) {}
     static MinuteSums ofRunningMinute (int minute) { return { minute, 1, slotsPerMinute }; }
-    bool isRunning() const { return ! relativePricesInMinute.empty(); }  // then its volume and amount aren't known yet
+    bool isRunning() const { return ! relativePricesOfRunningMinute.empty(); }  // then its volume and amount aren't known yet
 
     // Adds what other companies were worth in the same minutes, and what was traded of their shares.
     void operator+= (const MinuteSums& other)
@@ -56,7 +56,7 @@ struct MinuteSums
         for (size_t m = 0; m < values.size(); ++m)
             addEach (values[m], other.values[m]);
         addEach (relativePrices, other.relativePrices);
-        addEach (relativePricesInMinute, other.relativePricesInMinute);
+        addEach (relativePricesOfRunningMinute, other.relativePricesOfRunningMinute);
         addEach (volume, other.volume);
         addEach (amount, other.amount);
     }
@@ -64,7 +64,7 @@ struct MinuteSums
     int  firstMinute = 0;
     std::vector<std::array<int64_t, slotsPerMinute>> values;             // of all shares, after each slot
     std::vector<int64_t> relativePrices;  // to the close of the day before, after each minute
-    std::vector<int64_t> relativePricesInMinute;          // after each slot of a running minute
+    std::vector<int64_t> relativePricesOfRunningMinute;   // after each three seconds
     std::vector<int64_t> volume, amount;
 };
 
@@ -90,7 +90,7 @@ struct BlockDays::State
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
     int equalWeightPoints (int64_t sumOfRelativePrices) const;
     BlockMinute pointsInMinute (std::span<const int64_t> values) const;
-    BlockMinute finishedMinute (const MinuteSums& sums, size_t i) const;
+    BlockMinute makeMinute (const MinuteSums& sums, size_t i) const;
 
     struct Latest { std::shared_ptr<const BlockSnapshot> snapshot; Progress time { -1, 0 }; unsigned figures = 0; bool hasRange = false; } latest;
 
