@@ -57,7 +57,7 @@ struct BlockDay
     bool hasFlows = false;
     bool isComplete = false;              // highest and lowest points come from its minutes
 };
-struct DaySpan { int first = 0, last = -1; bool isEmpty() const { return first > last; } };
+struct DaySpan { int first = 0, last = -1; bool isEmpty() const { return first > last; } int end() const { return last + 1; } };
 BlockDay dayOf (const BlockSnapshot& snapshot, int day);
 
 class BlockDays
@@ -72,12 +72,12 @@ public:
     std::vector<BlockMinute> minutes (int block, int day, Progress now) const;              // of the present day; the last one may still run
     std::vector<int64_t> amounts (int block, int day, Progress now) const;                  // traded in each minute of any day
     std::vector<Flows> flowsByMinute (int block, int day, int count) const;                      // up to the end of each minute
-    const std::vector<FixedBar>* fixedBarsOf (int block) const;                                  // bars that replace a block's own; null: none
+    const std::vector<FixedBar>* fixedBarsOf (int stockIndex) const;                             // bars that replace a block's own; null: none
     std::shared_ptr<const FullDay> fullDay (int block, int day, int presentDay) const;           // null for all but the day before the present one
 
-    // From `first` to yesterday, or from a file to the present day. Outside `shown`, highest and lowest points may be random.
-    std::vector<BlockDay> days (int block, int first, int presentDay, DaySpan shown) const;
-    std::vector<double> changes (int block, int first, int last) const;         // of whole days; 0.01 is one percent
+    // From `first` to yesterday, or from a file to the present day. Outside `daysWithRange`, highest and lowest points may be random.
+    std::vector<BlockDay> days (int stockIndex, int first, int presentDay, DaySpan daysWithRange) const;
+    std::vector<double> changes (int stockIndex, int first, int last) const;    // of whole days; 0.01 is one percent
 
 private:
     const Share& shareOf (int number) const { return directory.shares()[static_cast<size_t> (number)]; }
@@ -104,19 +104,19 @@ private:
     BlockSnapshot makeSnapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const;
     void   addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned wantedFigures) const;
     BlockSnapshot sumUpMembers (int block, int day, Progress now, unsigned wantedFigures) const;
-    std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, DailyModel::Content = DailyModel::Content::wholeBars) const;
-    void   makeUpRanges (std::vector<BlockDay>& days, int block) const;
-    DailySums sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const;
-    std::vector<CompanyDay> followCompanies (int block, int day, int presentDay) const;
-    void   findExactRange (DayBar& bar, int block, int presentDay) const;
+    std::vector<BlockDay> makeDays (int stockIndex, int first, int last, int presentDay, DailyModel::Content = DailyModel::Content::wholeBars) const;
+    void   makeUpRanges (std::vector<BlockDay>& days, int stockIndex) const;
+    DailySums sumUpDays (int stockIndex, int first, int last, int presentDay, DailyModel::Content content) const;
+    std::vector<CompanyDay> followCompanies (int stockIndex, int day, int presentDay) const;
+    void   findExactRange (DayBar& bar, int stockIndex, int presentDay) const;
     void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const;
-    void   estimateRanges (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const;
-    std::vector<int> largestCompanies (int block, size_t count) const;
-    void   completeDays (std::span<BlockDay> days, int block, int presentDay) const;
-    void   extendHistory (State& state, int block, int first, int presentDay) const;
-    std::vector<BlockDay> historyFrom (State& state, int block, int first, int presentDay) const;
-    std::vector<BlockDay> completeHistoryFrom (State& state, int block, int first, int presentDay, DaySpan shown) const;
-    double startingPoints (int block) const;                                    // around the beginning of 2024
+    void   estimateRanges (std::span<BlockDay> days, int stockIndex, size_t companyCount, int presentDay) const;
+    std::vector<int> largestCompanies (int stockIndex, size_t count) const;
+    void   completeDays (std::span<BlockDay> days, int stockIndex, int presentDay) const;
+    void   extendHistory (State& state, int stockIndex, int first, int presentDay) const;
+    std::vector<BlockDay> historyFrom (State& state, int stockIndex, int first, int presentDay) const;
+    std::vector<BlockDay> historyWithRanges (State& state, int stockIndex, int first, int presentDay, DaySpan daysWithRange) const;
+    double startingPoints (int stockIndex) const;                               // around the beginning of 2024
     double usualValueOf (int block) const;
     double pointsPerValue (int block, double paid) const;                       // paid: the members' dividends since 2024 began, by weight
 

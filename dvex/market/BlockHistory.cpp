@@ -1,5 +1,6 @@
 // The past days of indices and sectors: their points follow what their members are worth, whatever day is asked for first.
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "BlockState.h"
@@ -10,10 +11,12 @@ namespace market
 namespace
 {
 // Highest and lowest points are found less exactly the older a day is, because this takes long.
-constexpr int daysOfLargestCompanies = 500;
-constexpr int daysOfAllCompanies = 20;
+constexpr int numOlderDays = 500;
 constexpr size_t numLargestCompanies = 100;
 int numExactDays (size_t companyCount) { return std::clamp (4000 / static_cast<int> (companyCount + 1), 3, 40); }
+int numRecentDays (size_t companyCount) { return std::max (20, numExactDays (companyCount)); }
+constexpr size_t companiesPerGroup = 700; // that one thread adds up; the same on all computers, so that sums are rounded in the same way
+constexpr int firstMinuteAfterAuction = 1;               // the opening auction has only one price
 constexpr int earliestDay = 1;            // of any history
 constexpr uint64_t highsAndLows = 0x41;   // the subject of random numbers
 
@@ -26,10 +29,10 @@ constexpr KnownIndex knownIndices[] = {
 };
 } // namespace
 
-// The points of an index or a sector at the beginning of 2024, from which its other days follow. Only the best-known are near the real ones.
-double BlockDays::startingPoints (int block) const
+// The points of a stock index or a sector at the beginning of 2024, from which its other days follow. Only the best-known are near the real ones.
+double BlockDays::startingPoints (int stockIndex) const
 {
-    const auto& code = directory.block (block).code;
+    const auto& code = directory.block (stockIndex).code;
     for (const auto& index : knownIndices)
         if (index.code == code)
             return index.pointsIn2024;
@@ -40,12 +43,13 @@ double BlockDays::startingPoints (int block) const
 constexpr int sharesPerLot = 100;
 static bool areFlowsKnown (int day, int presentDay) { return day > presentDay - flowDays; }
 
-// What the companies of an index were worth on a day, and what was traded of their shares.
+// What the companies of a stock index were worth on a day, and what was traded of their shares.
 struct DaySum
 {
     double  valueAtOpen = 0, valueAtClose = 0;           // in yuan
     int64_t volume = 0, amount = 0;
     double  dividends = 0;                // paid on that day, as a part of the value of all companies
+    double  pointsPerYuan = 0;            // of the index, for what the companies are worth
     Flows   flows {};
 
     // Adds what all shares of a company were worth at the beginning and at the end of the day.
@@ -97,17 +101,17 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
 {
     const auto firstBar = bars.empty() ? DayBar() : bars.front();
     int price = firstBar.previousClose;
-    auto nextBar = std::ranges::lower_bound (bars, first, {}, &DayBar::day);
-    if (nextBar != bars.begin())
-        price = std::prev (nextBar)->lastPrice();
+    auto nextBar = bars.begin();
+    for (; nextBar != bars.end() && nextBar->day < first; ++nextBar)
+        price = nextBar->lastPrice();
     std::vector<DayBar> days;
     for (int day = first; day <= last; ++day)
     {
-        DayBar bar { .day = day, .traded = false, .scale = firstBar.scale, .previousClose = price };
         if (nextBar != bars.end() && nextBar->day == day)
-            bar = *nextBar++;
-        days.push_back (bar);
-        price = bar.lastPrice();
+            days.push_back (*nextBar++);
+        else
+            days.push_back ({ .day = day, .traded = false, .scale = firstBar.scale, .previousClose = price });
+        price = days.back().lastPrice();
     }
     return days;
 }
@@ -116,9 +120,10 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
 static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                          DailyModel::Content content = DailyModel::Content::wholeBars)
 {
+    constexpr int beginningOfFile = 0;
     const int listedDay = model.listedDay (share);
     if (model.isFromFile (share))
-        return fillGaps (model.days (share, 0, std::max (presentDay, listedDay), content), first, last);
+        return fillGaps (model.days (share, beginningOfFile, std::max (presentDay, listedDay)), first, last);
     auto bars = model.days (share, first, std::max (last, listedDay), content);
     const bool hasEachDay = listedDay <= first && std::ssize (bars) == last - first + 1;
     return hasEachDay ? std::move (bars) : fillGaps (bars, first, last);
@@ -134,59 +139,53 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
     return counts;
 }
 
-// Adds the dividends of a company to those of an index in which it has a certain weight.
-static void addDividends (DailySums& index, double earlierDividends, const std::vector<ExRights>& dividends, double weight)
+// Adds what a company was worth on each day, what was traded of its shares, and what dividends it paid: these by its weight in the index.
+static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double weight, int presentDay, DailyModel::Content content)
 {
-    index.earlierDividends += weight * earlierDividends;
-    for (const auto& dividend : dividends)
-        index.on (dividend.day).dividends += weight * dividend.yield;
-}
-
-// Adds what a company was worth on each day, what dividends it paid, and what was traded of its shares.
-static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double valueOfAll, int presentDay, DailyModel::Content content)
-{
-    const auto earlier = model.capitalChange (share, sums.firstDay - 1);
-    const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
-    addDividends (sums, earlier.dividends, dividends, share.usualValue() / valueOfAll);
-
-    const auto shareCounts = countShares (share.circulatingShares * earlier.shareFactor, dividends, sums.firstDay, sums.days.size());
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
-    const bool hasTrades = content == DailyModel::Content::wholeBars;
+    const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
+    const auto earlierChange = model.capitalChange (share, sums.firstDay - 1);
+    const auto shareCounts = countShares (share.circulatingShares * earlierChange.shareFactor, dividends, sums.firstDay, bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
-        if (hasTrades && bars[i].traded)
+        if (bars[i].lots > 0)
             sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
+    sums.earlierDividends += weight * earlierChange.dividends;
+    for (const auto& dividend : dividends)
+        sums.on (dividend.day).dividends += weight * dividend.yield;
 }
 
-// Adds up what the companies of an index were worth on each day, and what was traded of their shares. Several threads share the work.
-DailySums BlockDays::sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
+// Adds up what the companies of a stock index were worth on each day, what was traded of their shares, and what dividends they paid.
+DailySums BlockDays::sumUpDays (int stockIndex, int first, int last, int presentDay, DailyModel::Content content) const
 {
-    constexpr size_t groupSize = 700;                    // the same on all computers, so that sums are rounded in the same way
-    const auto& companies = directory.memberShares (block);
-    const double valueOfAll = usualValueOf (block);
+    const double valueOfAll = usualValueOf (stockIndex);
+    const auto& companies = directory.memberShares (stockIndex);
+    const size_t groupCount = companies.size() / companiesPerGroup + 1;
     DailySums total (first, last);
-    std::vector<DailySums> sumsOfGroups (companies.size() / groupSize + 1, total);
-    runInParallel (sumsOfGroups.size(), [&] (size_t group)
+    std::vector sumsOfGroups (groupCount, total);
+    runInParallel (groupCount, [&] (size_t group)
     {
-        const size_t end = std::min (companies.size(), (group + 1) * groupSize);
-        for (size_t i = group * groupSize; i < end; ++i)
-            addCompany (sumsOfGroups[group], model, shareOf (companies[i]), valueOfAll, presentDay, content);
+        for (const int company : companies | std::views::drop (group * companiesPerGroup) | std::views::take (companiesPerGroup))
+        {
+            const double weight = shareOf (company).usualValue() / valueOfAll;
+            addCompany (sumsOfGroups[group], model, shareOf (company), weight, presentDay, content);
+        }
     });
     for (const auto& sums : sumsOfGroups)
         total += sums;
     return total;
 }
 
-// Multiplies the points of an index, which are counted in hundredths.
+// Multiplies the points of a stock index, which are counted in hundredths.
 static int multiplied (int points, double factor) { return inHundredths (points * factor / 100); }
 
-// Makes up how high and how low an index went on each day: a little beyond its open and close.
-void BlockDays::makeUpRanges (std::vector<BlockDay>& days, int block) const
+// Makes up how high and how low a stock index went on each day: a little beyond its open and close.
+void BlockDays::makeUpRanges (std::vector<BlockDay>& days, int stockIndex) const
 {
-    const auto seed = model.seedFor (hashText (directory.block (block).code));
-    const double usualDistance = directory.memberShares (block).size() > 40 ? 0.006 : 0.010;
+    const auto seed = model.seedFor (hashText (directory.block (stockIndex).code));
+    const double usualDistance = directory.memberShares (stockIndex).size() > 40 ? 0.006 : 0.010;
     for (auto& day : days)
     {
         auto& bar = day.bar;
@@ -199,31 +198,47 @@ void BlockDays::makeUpRanges (std::vector<BlockDay>& days, int block) const
     }
 }
 
-// Makes the bar of an index for a day. Without an earlier close, the open takes its place.
-static DayBar makeBar (int day, const DaySum& sum, double pointsPerYuan, int earlierClose)
+// Sets how many index points a yuan counts on each day. After a dividend, companies are worth less, and each yuan counts more.
+static void setPointsPerYuan (DailySums& sums, double pointsPerYuanIn2024)
 {
-    const int open = inHundredths (sum.valueAtOpen * pointsPerYuan), close = inHundredths (sum.valueAtClose * pointsPerYuan);
-    return { .day = day, .traded = sum.volume > 0, .previousClose = earlierClose > 0 ? earlierClose : open, .open = open, .close = close,
-             .lots = sum.volume / sharesPerLot, .amount = sum.amount };
+    double dividends = sums.earlierDividends;
+    for (auto& sum : sums.days)
+    {
+        dividends += sum.dividends;
+        sum.pointsPerYuan = pointsPerYuanIn2024 * dividendFactor (dividends);
+    }
 }
 
-// Makes the daily bars of an index. Dividends make its companies worth less, but don't lower its points.
-std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
+// Makes a day of a stock index from what its companies were worth, and what was traded of their shares.
+static BlockDay makeDay (int day, const DaySum& sum, int presentDay)
 {
-    auto sums = sumUpDays (block, first, last, presentDay, content);
-    const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
-    double dividends = sums.earlierDividends;
-    int latestClose = 0;
+    const int open = inHundredths (sum.valueAtOpen * sum.pointsPerYuan), close = inHundredths (sum.valueAtClose * sum.pointsPerYuan);
+    const DayBar bar { .day = day, .traded = sum.volume > 0, .open = open, .close = close, .lots = sum.volume / sharesPerLot, .amount = sum.amount };
+    return { .bar = bar, .flows = sum.flows, .hasFlows = areFlowsKnown (day, presentDay) };
+}
+
+// Tells each day the close of the day before. Where there is none, the open takes its place.
+static void setPreviousCloses (std::vector<BlockDay>& days)
+{
+    int previousClose = 0;
+    for (auto& day : days)
+    {
+        day.bar.previousClose = previousClose > 0 ? previousClose : day.bar.open;
+        previousClose = day.bar.close;
+    }
+}
+
+// Makes the daily bars of a stock index from what its companies were worth.
+std::vector<BlockDay> BlockDays::makeDays (int stockIndex, int first, int last, int presentDay, DailyModel::Content content) const
+{
+    auto sums = sumUpDays (stockIndex, first, last, presentDay, content);
+    const double pointsPerYuanIn2024 = startingPoints (stockIndex) / usualValueOf (stockIndex);
+    setPointsPerYuan (sums, pointsPerYuanIn2024);
     std::vector<BlockDay> days;
     for (int day = first; day <= last; ++day)
-    {
-        const auto& sum = sums.on (day);
-        dividends += sum.dividends;
-        const auto bar = makeBar (day, sum, pointsPerYuan * dividendFactor (dividends), latestClose);
-        days.push_back ({ .bar = bar, .flows = sum.flows, .hasFlows = areFlowsKnown (day, presentDay) });
-        latestClose = bar.close;
-    }
-    makeUpRanges (days, block);
+        days.push_back (makeDay (day, sums.on (day), presentDay));
+    setPreviousCloses (days);
+    makeUpRanges (days, stockIndex);
     return days;
 }
 
@@ -288,15 +303,14 @@ void addValuesOf (const CompanyDay& company, std::vector<MinuteValue>& values)
     int price = company.previousClose;
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
     {
-        int lowest = price, highest = price;
+        Minute prices { .last = price, .high = price, .low = price };
         if (company.tradedIn (minute))
-        {
-            const auto& prices = (*company.path)[minute];
-            lowest = std::min (price, prices.low);
-            highest = std::max (price, prices.high);
-            price = prices.last;
-        }
-        values[static_cast<size_t> (minute)] += { company.valueAt (price), company.valueAt (lowest), company.valueAt (highest) };
+            prices = (*company.path)[minute];
+        auto& value = values[static_cast<size_t> (minute)];
+        value.atEnd += company.valueAt (prices.last);
+        value.lowestPossible += company.valueAt (std::min (price, prices.low));
+        value.highestPossible += company.valueAt (std::max (price, prices.high));
+        price = prices.last;
     }
 }
 
@@ -321,7 +335,7 @@ std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<
 struct ValueRange
 {
     int64_t lowest, highest;
-    bool mayGrowIn (const MinuteValue& minute) const { return minute.lowestPossible < lowest || minute.highestPossible > highest; }
+    bool mayBeExceededIn (const MinuteValue& minute) const { return minute.lowestPossible < lowest || minute.highestPossible > highest; }
     void include (int64_t value)
     {
         lowest = std::min (lowest, value);
@@ -329,67 +343,65 @@ struct ValueRange
     }
 };
 
-// The lowest and the highest value that all companies together reached on a day. Only minutes that may matter are looked at closely.
+// The lowest and the highest value that all companies together reached on a day.
 ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 {
     const auto minutes = sumUp<MinuteValue> (companies, tradingMinutesPerDay, addValuesOf);
-    ValueRange range { minutes[0].atEnd, minutes[0].atEnd };
+    ValueRange range { minutes.front().atEnd, minutes.front().atEnd };
     for (const auto& minute : minutes)
         range.include (minute.atEnd);
-
-    constexpr int firstAfterAuction = 1;
-    for (int minute = firstAfterAuction; minute < tradingMinutesPerDay; ++minute)
-        if (range.mayGrowIn (minutes[static_cast<size_t> (minute)]))
+    for (int minute = firstMinuteAfterAuction; minute < tradingMinutesPerDay; ++minute)
+        if (range.mayBeExceededIn (minutes[static_cast<size_t> (minute)]))
             for (const int64_t value : valuesDuring (minute, companies))
                 range.include (value);
     return range;
 }
 } // namespace
 
-// Finds how the shares of a company were traded on a day, and what its dividends until then were worth for the index.
-static CompanyDay followCompany (const DailyModel& model, const ShareDays& shareDays, const Share& share, double valueOfAll, int day, int presentDay)
+// Finds how a company's shares were traded on a day, and what dividends it had paid by then. These count by its weight in a stock index.
+static CompanyDay followCompany (const DailyModel& model, const ShareDays& shareDays, const Share& share, double weight, int day, int presentDay)
 {
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
     const auto change = model.capitalChange (share, day);
     const double shareCount = std::floor (share.circulatingShares * change.shareFactor);
-    const double weightInIndex = share.usualValue() / valueOfAll;
     return { .path = shareDays.path (share, bar), .valueOfPriceStep = valuePerPriceStep (shareCount, bar.scale),
-             .previousClose = bar.previousClose, .dividends = change.dividends * weightInIndex };
+             .previousClose = bar.previousClose, .dividends = weight * change.dividends };
 }
 
-// Finds how the shares of each company in an index were traded on a day.
-std::vector<CompanyDay> BlockDays::followCompanies (int block, int day, int presentDay) const
+// Finds how the shares of each company in a stock index were traded on a day.
+std::vector<CompanyDay> BlockDays::followCompanies (int stockIndex, int day, int presentDay) const
 {
-    const auto& numbers = directory.memberShares (block);
-    const double valueOfAll = usualValueOf (block);
+    const auto& numbers = directory.memberShares (stockIndex);
+    const double valueOfAll = usualValueOf (stockIndex);
     std::vector<CompanyDay> companies (numbers.size());
     parallelFor (numbers.size(), [&] (size_t i)
     {
-        companies[i] = followCompany (model, shareDays, shareOf (numbers[i]), valueOfAll, day, presentDay);
+        const auto& share = shareOf (numbers[i]);
+        companies[i] = followCompany (model, shareDays, share, share.usualValue() / valueOfAll, day, presentDay);
     });
     return companies;
 }
 
 static int rounded (double points) { return static_cast<int> (points + 0.5); }
 
-// Finds exactly how high and how low an index went on a day. Dividends make its companies worth less, but don't lower its points.
-void BlockDays::findExactRange (DayBar& bar, int block, int presentDay) const
+// Finds exactly how high and how low a stock index went on a day. Dividends that its companies have paid don't lower it.
+void BlockDays::findExactRange (DayBar& bar, int stockIndex, int presentDay) const
 {
-    const auto companies = followCompanies (block, bar.day, presentDay);
+    const auto companies = followCompanies (stockIndex, bar.day, presentDay);
+    const auto values = findValueRange (companies);
     double dividends = 0;
     for (const auto& company : companies)
         dividends += company.dividends;
-    const double pointsForValue = pointsPerValue (block, dividends);
-    const auto values = findValueRange (companies);
+    const double pointsForValue = pointsPerValue (stockIndex, dividends);
     const int highest = rounded (static_cast<double> (values.highest) * pointsForValue);
     const int lowest = rounded (static_cast<double> (values.lowest) * pointsForValue);
     bar.high = std::max ({ highest, bar.open, bar.close });
     bar.low = std::min ({ lowest, bar.open, bar.close });
 }
 
-std::vector<int> BlockDays::largestCompanies (int block, size_t count) const
+std::vector<int> BlockDays::largestCompanies (int stockIndex, size_t count) const
 {
-    auto companies = directory.memberShares (block);
+    auto companies = directory.memberShares (stockIndex);
     if (companies.size() <= count)
         return companies;
     const auto largestFirst = [&] (int number) { return std::pair (-shareOf (number).usualValue(), number); };
@@ -398,27 +410,27 @@ std::vector<int> BlockDays::largestCompanies (int block, size_t count) const
     return companies;
 }
 
-// Converts what companies were worth in each minute into index points. A correction makes the day begin at `open`, and fades until the close.
-static MinuteValues convertToPoints (const MinuteValues& values, double open, double close)
+// Estimates the points of a stock index in each minute: they follow the value of its largest companies, but begin at `open` and end at `close`.
+static MinuteValues estimatePoints (const MinuteValues& values, double open, double close)
 {
     const double pointsPerYuan = close / values.back();
-    const double correctionAtOpen = open - values.front() * pointsPerYuan;
+    const double errorAtOpen = open - values.front() * pointsPerYuan;
     constexpr size_t lastMinute = tradingMinutesPerDay - 1;
     MinuteValues points;
     for (size_t minute = 0; minute <= lastMinute; ++minute)
     {
-        const double correction = correctionAtOpen * static_cast<double> (lastMinute - minute) / lastMinute;
-        points[minute] = values[minute] * pointsPerYuan + correction;
+        const auto minutesLeft = static_cast<double> (lastMinute - minute);
+        points[minute] = values[minute] * pointsPerYuan + errorAtOpen * minutesLeft / lastMinute;
     }
     return points;
 }
 
-// Estimates how high and how low an index went on a day, from what its largest companies were worth in each minute.
+// Estimates how high and how low a stock index went on a day, from what its largest companies were worth in each minute.
 static void estimateRange (DayBar& bar, const MinuteValues& values)
 {
     if (! bar.traded || values.back() <= 0)
         return;
-    const auto points = convertToPoints (values, bar.open, bar.close);
+    const auto points = estimatePoints (values, bar.open, bar.close);
     bar.high = rounded (std::ranges::max (points));
     bar.low = rounded (std::ranges::min (points));
 }
@@ -436,36 +448,38 @@ static void addValuesOfDay (const ShareDays& shareDays, const Share& share, doub
         values[m] += shareCount * priceStep * pricesInSteps[m];
 }
 
-// Dividends may be paid in new shares.
-static bool mayHaveNewShares (int day, const std::vector<ExRights>& dividends) { return std::ranges::count (dividends, day, &ExRights::day) > 0; }
+// The number of a company's shares on each day from `first` to `last`. It only changes with a dividend, which may be paid in new shares.
+static std::vector<double> findShareCounts (const DailyModel& model, const Share& share, int first, int last)
+{
+    std::vector<double> counts (static_cast<size_t> (last - first + 1), model.circulatingShares (share, first));
+    for (const auto& dividend : model.exRights (share, first, last))
+        std::fill (counts.begin() + (dividend.day - first), counts.end(), model.circulatingShares (share, dividend.day));
+    return counts;
+}
 
-// Adds what the shares of a company were worth at the end of each minute, on some days in a row.
+// Adds what a company was worth at the end of each minute, on some days in a row.
 void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const
 {
     const int lastDay = firstDay + static_cast<int> (values.size()) - 1;
-    const auto dividends = model.exRights (share, firstDay, lastDay);
     const auto bars = barsOfEachDay (model, share, firstDay, lastDay, presentDay);
-    double shareCount = model.circulatingShares (share, firstDay);
+    const auto shareCounts = findShareCounts (model, share, firstDay, lastDay);
     for (size_t i = 0; i < bars.size(); ++i)
-    {
-        if (mayHaveNewShares (bars[i].day, dividends))
-            shareCount = model.circulatingShares (share, bars[i].day);
-        addValuesOfDay (shareDays, share, shareCount, bars[i], values[i]);
-    }
+        addValuesOfDay (shareDays, share, shareCounts[i], bars[i], values[i]);
 }
 
-// Estimates how high and how low an index went on some days, unless this is known, from what its largest companies were worth in each minute.
-void BlockDays::estimateRanges (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const
+// Estimates how high and how low a stock index went on some days, from what its largest companies were worth in each minute.
+void BlockDays::estimateRanges (std::span<BlockDay> days, int stockIndex, size_t companyCount, int presentDay) const
 {
-    while (! days.empty() && days.front().isComplete)
-        days = days.subspan (1);
-    if (days.empty())
+    const std::span daysToEstimate (std::ranges::find (days, false, &BlockDay::isComplete), days.end());
+    if (daysToEstimate.empty())
         return;
-    const int firstDay = days.front().bar.day;
-    const auto addValues = [&] (int company, auto& values) { addValuesByMinute (shareOf (company), firstDay, presentDay, values); };
-    const auto values = sumUp<MinuteValues> (largestCompanies (block, companyCount), days.size(), addValues);
-    for (size_t i = 0; i < days.size(); ++i)
-        estimateRange (days[i].bar, values[i]);
+    const auto companies = largestCompanies (stockIndex, companyCount);
+    const auto values = sumUp<MinuteValues> (companies, daysToEstimate.size(), [&] (int company, std::vector<MinuteValues>& sums)
+    {
+        addValuesByMinute (shareOf (company), daysToEstimate.front().bar.day, presentDay, sums);
+    });
+    for (size_t i = 0; i < daysToEstimate.size(); ++i)
+        estimateRange (daysToEstimate[i].bar, values[i]);
 }
 
 // The days from `first` up to the one before `end`.
@@ -476,99 +490,86 @@ static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> 
     return { begin, std::ranges::lower_bound (begin, days.end(), end, {}, numberOf) };
 }
 
-// Finds how high and how low an index went on some days: the newer a day is, the more exactly.
-void BlockDays::completeDays (std::span<BlockDay> days, int block, int presentDay) const
+// Finds how high and how low a stock index went on some days: the newer a day is, the more exactly.
+void BlockDays::completeDays (std::span<BlockDay> days, int stockIndex, int presentDay) const
 {
-    const size_t companyCount = directory.memberShares (block).size();
+    const size_t companyCount = directory.memberShares (stockIndex).size();
     const int firstExactDay = presentDay - numExactDays (companyCount);
-    const int firstRecentDay = std::min (presentDay - daysOfAllCompanies, firstExactDay);
-    const auto olderDays = daysBetween (presentDay - daysOfLargestCompanies, firstRecentDay, days);
-    const auto recentDays = daysBetween (firstRecentDay, firstExactDay, days);
-
-    estimateRanges (olderDays, block, numLargestCompanies, presentDay);
-    estimateRanges (recentDays, block, companyCount, presentDay);
+    const int firstRecentDay = presentDay - numRecentDays (companyCount);
+    estimateRanges (daysBetween (presentDay - numOlderDays, firstRecentDay, days), stockIndex, numLargestCompanies, presentDay);
+    estimateRanges (daysBetween (firstRecentDay, firstExactDay, days), stockIndex, companyCount, presentDay);
     for (auto& day : daysBetween (firstExactDay, presentDay, days))
         if (day.bar.traded && ! day.isComplete)
-            findExactRange (day.bar, block, presentDay);
+            findExactRange (day.bar, stockIndex, presentDay);
     for (auto& day : days)
         day.isComplete = true;
 }
 
-const std::vector<FixedBar>* BlockDays::fixedBarsOf (int block) const
+const std::vector<FixedBar>* BlockDays::fixedBarsOf (int stockIndex) const
 {
-    return model.fixedHistory().empty() ? nullptr : model.fixedHistory().fixedBarsOf (directory.block (block).code);
+    return model.fixedHistory().empty() ? nullptr : model.fixedHistory().fixedBarsOf (directory.block (stockIndex).code);
 }
 
-// Adds earlier days to the history of an index, and makes its oldest day again, as the close before it is known only now.
-void BlockDays::extendHistory (State& state, int block, int first, int presentDay) const
+// Adds earlier days to the history of a stock index: those from `first` on, but at least 20.
+void BlockDays::extendHistory (State& state, int stockIndex, int first, int presentDay) const
 {
-    constexpr int fewestNewDays = 20;
-    auto& history = state.history;
-    const int oldestDay = history.front().bar.day;
-    const int wantedDay = std::min (first, oldestDay - fewestNewDays);
-    const auto newDays = makeDays (block, std::max (earliestDay, wantedDay), oldestDay, presentDay);
-    history.front() = newDays.back();
-    history.insert (history.begin(), newDays.begin(), newDays.end() - 1);
+    const int oldestDay = state.history.front().bar.day;
+    const int twentyDaysEarlier = std::max (earliestDay, oldestDay - 20);
+    const auto newDays = makeDays (stockIndex, std::min (first, twentyDaysEarlier), oldestDay - 1, presentDay);
+    state.history.insert (state.history.begin(), newDays.begin(), newDays.end());
+    setPreviousCloses (state.history);
 }
 
-// The daily bars of an index from `first` to yesterday. They are kept until the next day, or until a user's trade changes prices.
-std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first, int presentDay) const
+// The daily bars of a stock index from `first` to yesterday. They are made again on the next day, and after a user's trade.
+std::vector<BlockDay> BlockDays::historyFrom (State& state, int stockIndex, int first, int presentDay) const
 {
     std::lock_guard lock (state.historyMutex);
     const int dayOfPreviousClose = std::max (earliestDay, first - 1);
-    if (! state.hasHistory (presentDay, shareDays.manualTradeCount()))
+    if (! state.hasHistory ({ presentDay, shareDays.manualTradeCount() }))
     {
-        state.history = makeDays (block, dayOfPreviousClose, presentDay - 1, presentDay);
-        state.presentDayOfHistory = presentDay;
-        state.manualTradesInHistory = shareDays.manualTradeCount();
+        state.history = makeDays (stockIndex, dayOfPreviousClose, presentDay - 1, presentDay);
+        state.historyVersion = { presentDay, shareDays.manualTradeCount() };
     }
     else if (state.history.front().bar.day > dayOfPreviousClose)
-        extendHistory (state, block, dayOfPreviousClose, presentDay);
+        extendHistory (state, stockIndex, dayOfPreviousClose, presentDay);
     const auto days = daysBetween (first, presentDay, state.history);
     return { days.begin(), days.end() };
 }
 
-// Replaces the newest days in the history by complete ones, unless these are out of date.
-void BlockDays::State::keepDays (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount)
+// The daily bars of a stock index from `first` to yesterday. Highest and lowest points are found for `daysWithRange` only, as this takes long.
+std::vector<BlockDay> BlockDays::historyWithRanges (State& state, int stockIndex, int first, int presentDay, DaySpan daysWithRange) const
 {
-    std::lock_guard lock (historyMutex);
-    if (hasHistory (presentDay, manualTradeCount) && history.size() >= days.size())
-        std::ranges::copy_backward (days, history.end());
-}
-
-// The daily bars of an index from `first` to yesterday, with its true highest and lowest points on the days that are shown.
-std::vector<BlockDay> BlockDays::completeHistoryFrom (State& state, int block, int first, int presentDay, DaySpan shown) const
-{
-    std::lock_guard lock (state.rangesMutex);
-    const auto manualTradeCount = shareDays.manualTradeCount();
-    auto days = historyFrom (state, block, first, presentDay);
-    completeDays (daysBetween (shown.first, shown.last + 1, days), block, presentDay);
-    state.keepDays (days, presentDay, manualTradeCount);
+    std::lock_guard rangesLock (state.rangesMutex);
+    const State::HistoryVersion version { presentDay, shareDays.manualTradeCount() };
+    auto days = historyFrom (state, stockIndex, first, presentDay);
+    completeDays (daysBetween (daysWithRange.first, daysWithRange.end(), days), stockIndex, presentDay);
+    std::lock_guard historyLock (state.historyMutex);
+    if (state.hasHistory (version) && state.history.size() >= days.size())
+        std::ranges::copy_backward (days, state.history.end());
     return days;
 }
 
-// The daily bars of an index from `first` on. Their highest and lowest points are made up on days that aren't shown.
-std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, DaySpan shown) const
+// The daily bars of a stock index from `first` on. Highest and lowest points are found for `daysWithRange` only, as this takes long.
+std::vector<BlockDay> BlockDays::days (int stockIndex, int first, int presentDay, DaySpan daysWithRange) const
 {
-    if (const auto* barsInFile = fixedBarsOf (block))
+    if (const auto* barsInFile = fixedBarsOf (stockIndex))
     {
         std::vector<BlockDay> days;
         for (const auto& bar : barsOfFile (*barsInFile, limitPercentOfIndices, first, presentDay))
             days.push_back ({ .bar = bar });
         return days;
     }
-    auto& state = states[block];
-    if (shown.isEmpty())
-        return historyFrom (state, block, first, presentDay);
-    return completeHistoryFrom (state, block, first, presentDay, shown);
+    if (daysWithRange.isEmpty())
+        return historyFrom (states[stockIndex], stockIndex, first, presentDay);
+    return historyWithRanges (states[stockIndex], stockIndex, first, presentDay, daysWithRange);
 }
 
-// How much an index rose on each day from `first` to `last`: 0.01 is one percent.
-std::vector<double> BlockDays::changes (int block, int first, int last) const
+// How much a stock index rose on each day from `first` to `last`: 0.01 is one percent.
+std::vector<double> BlockDays::changes (int stockIndex, int first, int last) const
 {
     const int dayOfPreviousClose = first - 1, presentDay = last + 1;
     std::vector<double> changes;
-    for (const auto& day : makeDays (block, dayOfPreviousClose, last, presentDay, DailyModel::Content::closesOnly))
+    for (const auto& day : makeDays (stockIndex, dayOfPreviousClose, last, presentDay, DailyModel::Content::closesOnly))
         if (day.bar.day >= first)
             changes.push_back (day.bar.change());
     return changes;

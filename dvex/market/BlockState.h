@@ -94,10 +94,9 @@ struct BlockDays::State
 
     struct Latest { std::shared_ptr<const BlockSnapshot> snapshot; Progress time { -1, 0 }; unsigned figures = 0; bool hasRange = false; } latest;
 
-    int presentDayOfHistory = -1;         // days before it are in `history`
-    unsigned manualTradesInHistory = 0;
-    std::vector<BlockDay> history;
-    bool hasHistory (int today, unsigned count) const { return ! history.empty() && presentDayOfHistory == today && manualTradesInHistory == count; }
-    void keepDays (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount);
+    struct HistoryVersion { int presentDay = -1; unsigned manualTradeCount = 0; bool operator== (const HistoryVersion&) const = default; };
+    HistoryVersion historyVersion;
+    std::vector<BlockDay> history;        // up to the day before the present one
+    bool hasHistory (const HistoryVersion& version) const { return ! history.empty() && historyVersion == version; }
 };
 } // namespace market
