@@ -1,10 +1,8 @@
 #include "Buyers.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numeric>
 
-#include "Calendar.h"
 #include "Parts.h"
 #include "Random.h"
 
@@ -33,52 +31,48 @@ struct ExecutivePlan
     size_t postOf (size_t executive) const { return (firstPost + executive) % posts.size(); }
 };
 
-// One share shows users an example of each kind of purchase, on the day before the exchange was started.
+// One share shows users an example of each kind of purchase. All kinds of buyers buy it on the day before the exchange was started.
 bool isExample (const Share& share) { return share.scenario == Scenario::limitBroken; }
 bool isExampleDay (const DailyModel& model, const Share& share, int day) { return isExample (share) && day == model.programStartDay - 1; }
+bool hasExamplePurchase (const DailyModel& m, const Share& s, int day) { return isExampleDay (m, s, day) || isExampleDay (m, s, day - 1); }
 
 int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 * number & 0xff); }
 
-// Makes up what the executives of a company plan to trade within ten days: mostly nothing.
+// Makes up what the executives of a company plan to trade within ten days: mostly nothing, seldom on several days or together.
 ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
 {
-    enum Choice : uint64_t { buyOnSeveralDays = 0, buyTogether = 1, lastToBuy = 2, lastToSell = 11, choiceCount = 200 };
-    const auto choice = bits % choiceCount;
-    if (choice > lastToSell) return {};
+    const auto randomNumber = bits % 200;
+    if (randomNumber >= 12) return {};
     const int firstDay = firstOfTenDays + randomByte (bits, 2) % 6;
     ExecutivePlan plan { .bits = bits, .executives = 1, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
-    plan.areBuying = choice <= lastToBuy;
-    if (choice == buyOnSeveralDays) plan.lastDay += 1 + randomByte (bits, 4) % 3;
-    if (choice == buyTogether) plan.executives += 1 + (bits >> 32) % 3;
+    plan.areBuying = randomNumber < 3;
+    if (randomNumber == 0) plan.lastDay += 1 + randomByte (bits, 4) % 3;
+    if (randomNumber == 1) plan.executives += 1 + (bits >> 32) % 3;
     return plan;
 }
 
-// What the executives of a company plan to trade in the ten days that a day belongs to.
+// What the executives of a company plan to trade around a day.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
-    const int period = day / ExecutivePlan::dayCount, startDay = model.programStartDay;
+    const int period = day / ExecutivePlan::dayCount;
     const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (period));
-    const ExecutivePlan example { .bits = bits, .executives = 1, .firstDay = startDay - 1, .lastDay = startDay, .areBuying = true };
-    if (isExample (share) && example.includes (day))
-        return example;
+    if (hasExamplePurchase (model, share, day))
+        return { .bits = bits, .executives = 1, .firstDay = day, .lastDay = day, .areBuying = true };
     return makeUpPlan (bits, period * ExecutivePlan::dayCount);
 }
 
-// Makes up the Chinese name of the executive who has a post in a company: three characters.
+// The Chinese character at a place in a text. After the last one, the text begins again.
+std::string characterAt (size_t place, std::string_view text) { return std::string (text.substr (place % (text.size() / 3) * 3, 3)); }
+
+// Makes up the Chinese name of the executive who has a post in a company: a family name and two more characters.
 std::string executiveName (const Share& share, size_t post)
 {
     constexpr std::string_view familyNames = "王李张刘陈杨赵黄周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯于董萧程曹袁邓许傅沈曾彭吕苏卢蒋蔡贾丁魏薛叶阎余潘杜戴夏钟汪田任姜";
     constexpr std::string_view secondCharacters = "建文晓志思静明雨海国永丽俊春庆嘉立宏世玉家子秀光兴德", thirdCharacters = "国博岚强远宜哲桐平军华梅峰林芳琪伟涛杰珍辉轩英荣成敏";
-    constexpr size_t bytesPerCharacter = 3, largePrime = 7919;
-    auto randomNumber = (static_cast<size_t> (share.number) * posts.size() + post) * largePrime;
-    std::string name;
-    for (const auto characters : { familyNames, secondCharacters, thirdCharacters })
-    {
-        const auto count = characters.size() / bytesPerCharacter;
-        name += characters.substr (randomNumber % count * bytesPerCharacter, bytesPerCharacter);
-        randomNumber /= count;
-    }
-    return name;
+    constexpr size_t familyNameCount = 60, secondCharacterCount = 26;
+    const auto numberOfExecutive = static_cast<size_t> (share.number) * posts.size() + post;
+    const auto family = numberOfExecutive * 7919, second = family / familyNameCount, third = second / secondCharacterCount;
+    return characterAt (family, familyNames) + characterAt (second, secondCharacters) + characterAt (third, thirdCharacters);
 }
 } // namespace
 
@@ -109,14 +103,14 @@ static const Share* findAShare (const Directory& directory, const std::string& c
     return share != nullptr && ! share->isBShare() ? share : nullptr;
 }
 
-// Makes up which part of a company's shares northbound investors (who buy through Hong Kong) hold at the end of a day.
+// Makes up which part of a company's shares northbound investors (who buy through Hong Kong) hold at the end of a day: 1% to 8%.
 double Buyers::northboundPart (const Share& share, int day) const
 {
-    constexpr double smallestPart = 0.01, largestRange = 0.07;
+    constexpr double smallest = 0.01, range = 0.07;
     const auto seed = model.seedOf (share);
-    const double range = std::min (largestRange, 1.5 * DailyModel::usualTurnover (share));
-    const double steadyPart = smallestPart + (largestRange - range) * randomFraction (seed, Subject::holding);
-    return steadyPart + range * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
+    const double changingPart = std::min (range, 1.5 * DailyModel::usualTurnover (share));
+    const double steadyPart = smallest + (range - changingPart) * randomFraction (seed, Subject::holding);
+    return steadyPart + changingPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
 // Whether northbound investors hold clearly more of a share at the end of a day than at the end of an earlier one.
@@ -149,9 +143,9 @@ Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar&
         trade = { .amount = bar.amount, .flows = model.flowsOf (share, bar) };
     else
         trade = shares.snapshot (share, bar.day, progress, ShareDays::flows);
+    const auto bought = trade.flows[superLargeIn] + trade.flows[largeIn], sold = trade.flows[superLargeOut] + trade.flows[largeOut];
     const auto inYuan = [&] (int64_t amount) { return bar.scale.yuan (1) * static_cast<double> (amount); };
-    return { .bought = inYuan (trade.flows[superLargeIn] + trade.flows[largeIn]),
-             .boughtLessSold = inYuan (mainForceNetOf (trade.flows)), .amountOfAll = inYuan (trade.amount) };
+    return { .bought = inYuan (bought), .boughtLessSold = inYuan (bought - sold), .amountOfAll = inYuan (trade.amount) };
 }
 
 // Computes how far the indices of Shenzhen and Shanghai moved on some days, and keeps it.
@@ -198,24 +192,26 @@ double Buyers::deviationFromIndex (const Share& share, const DayBar& bar) const
     return hasHardlyMoved ? 0 : bar.change() - indexChange (share, bar.day);
 }
 
+static bool mayMoveByTwentyPercent (const Share& share) { return share.limitPercent == 20; }            // in a day
+static bool isWatchedClosely (const DailyModel& model, const Share& share, int day) { return isExampleDay (model, share, day); }
 // From which change, range and turnover on the exchange publishes who traded a share, and the reasons that it gives.
 struct PublicationRule { bool comparesWithIndex; double change, range, turnover; const char *riseText, *fallText, *rangeText, *turnoverText; };
 static constexpr PublicationRule usualRule { true, 0.07, 0.15, 0.2, "日涨幅偏离值达7%", "日跌幅偏离值达7%", "日振幅值达15%", "日换手率达20%" };
-static constexpr PublicationRule ruleForWideLimits { false, 0.15, 0.3, 0.3, "日涨幅达15%", "日跌幅达15%", "日振幅值达30%", "日换手率达30%" };
+static constexpr PublicationRule ruleForLargeMoves { false, 0.15, 0.3, 0.3, "日涨幅达15%", "日跌幅达15%", "日振幅值达30%", "日换手率达30%" };
 
 // Why the exchange publishes who traded most of a share on a day; null: it doesn't.
-const char* Buyers::reasonToPublishSeats (const Share& share, const DayBar& bar) const
+const char* Buyers::reasonToPublishTraders (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
-    const auto& rule = share.limitPercent == 20 ? ruleForWideLimits : usualRule;
+    const auto& rule = mayMoveByTwentyPercent (share) ? ruleForLargeMoves : usualRule;
     const double change = rule.comparesWithIndex ? deviationFromIndex (share, bar) : bar.change();
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
     if (change >= rule.change) return rule.riseText;
     if (change <= -rule.change) return rule.fallText;
     if (range >= rule.range) return rule.rangeText;
     if (turnoverOf (model, share, bar) >= rule.turnover) return rule.turnoverText;
-    return isExampleDay (model, share, bar.day) ? "重点监控证券" : nullptr;
+    return isWatchedClosely (model, share, bar.day) ? "重点监控证券" : nullptr;
 }
 
 // The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
@@ -243,26 +239,23 @@ static bool isListed (const std::string& name, const std::vector<ShareWithSeats:
     return name != institutionSeat && std::ranges::find (list, name, &ShareWithSeats::Seat::name) != list.end();
 }
 
-// Makes up a broker's branch that traded a part of some money.
-static ShareWithSeats::Seat makeUpSeat (uint64_t bits, Side side, double money)
-{
-    const double part = 0.2 + 0.25 * randomFraction (randomBits (bits));
-    return { makeUpSeatName (bits, side), std::floor (money * part) };
-}
-
 // Makes up the five branches of brokers that bought or sold most of a share on a day, the largest first.
 static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows, Side side)
 {
     const auto largestOrders = flows[side == buyers ? superLargeIn : superLargeOut];
     double moneyLeft = 0.9 * bar.scale.yuan (largestOrders);
     std::vector<ShareWithSeats::Seat> seats;
-    for (auto number = bitsOf (bar.day) * 64 + side; seats.size() < 5; number += 2)
+    for (uint64_t attempt = 0; seats.size() < 5; ++attempt)
     {
-        const auto seat = makeUpSeat (randomBits (seedOfShare, Subject::seatNames, number), side, moneyLeft);
-        if (isListed (seat.name, seats))
+        const auto uniqueNumber = bitsOf (bar.day) * 64 + 2 * attempt + side;
+        const auto bits = randomBits (seedOfShare, Subject::seatNames, uniqueNumber);
+        const auto name = makeUpSeatName (bits, side);
+        if (isListed (name, seats))
             continue;
-        seats.push_back (seat);
-        moneyLeft -= seat.money;
+        const double partOfMoneyLeft = 0.2 + 0.25 * randomFraction (randomBits (bits));
+        const double money = std::floor (moneyLeft * partOfMoneyLeft);
+        seats.push_back ({ name, money });
+        moneyLeft -= money;
     }
     std::ranges::stable_sort (seats, std::greater(), &ShareWithSeats::Seat::money);
     return seats;
@@ -282,7 +275,7 @@ void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vec
 {
     for (const auto& bar : model.days (share, first, last))
     {
-        const auto* reason = reasonToPublishSeats (share, bar);
+        const auto* reason = reasonToPublishTraders (share, bar);
         if (reason == nullptr)
             continue;
         const auto flows = model.flowsOf (share, bar);
@@ -372,11 +365,6 @@ std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std:
     return list;
 }
 
-double Buyers::indexChangeOf (const std::string& code, int64_t day) const
-{
-    return indexChange (*directory.findShare (code), tradingDayNumber (day));
-}
-
 // The latest day whose trade has begun by `time`: this happens when the opening auction ends.
 static int newestDayWithTrade (int64_t time) { return std::max (0, tradingDayNumber (time - clock_times::auctionEnd)); }
 
@@ -404,13 +392,17 @@ static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, c
 static bool mayTrade (const DailyModel& model, const Share& share, int day) { return isExample (share) || planOf (model, share, day).executives > 0; }
 static int lastOfTenDays (int day) { return day - day % ExecutivePlan::dayCount + ExecutivePlan::dayCount - 1; }
 
-// Adds what the executives of a company traded from one day to another, the oldest trade first.
+// Adds what the executives of a company traded from one day to another, the oldest trade first. They plan their trade for ten days at a time.
 void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& list) const
 {
-    for (int day = first; day <= last; day = lastOfTenDays (day) + 1)
-        if (mayTrade (model, share, day))
-            for (const auto& bar : model.days (share, day, std::min (last, lastOfTenDays (day))))
+    while (first <= last)
+    {
+        const int lastOfPlan = std::min (last, lastOfTenDays (first));
+        if (mayTrade (model, share, first))
+            for (const auto& bar : model.days (share, first, lastOfPlan))
                 std::ranges::move (executiveTradesOn (model, share, bar), std::back_inserter (list));
+        first = lastOfPlan + 1;
+    }
 }
 
 // What the executives of all companies traded of their shares from a day up to now, the newest day first.
@@ -455,34 +447,29 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
                       .meetsFirstCondition = haveBoughtVeryMuch, .meetsSecondCondition = haveLedTheTrade };
 }
 
-struct Success { bool isShortTerm = false, isMediumTerm = false; };
-
-// Makes up whether a broker's branch is known for success in the short term, and in the medium term.
-static Success makeUpSuccess (const std::string& branch, int day)
+// Adds what a broker's branch spent on a share. Branches are known for success in the short term, or in the medium term, at random.
+static void addBranch (const ShareWithSeats::Seat& branch, int day, Purchase& sum)
 {
     constexpr int daysOfSuccess = 60;
-    const auto bits = randomBits (hashText (branch), Subject::seatSuccess, bitsOf (day / daysOfSuccess));
-    return { .isShortTerm = bits % 8 == 0, .isMediumTerm = (bits >> 8) % 8 == 0 };
+    const auto bits = randomBits (hashText (branch.name), Subject::seatSuccess, bitsOf (day / daysOfSuccess));
+    const bool hasShortTermSuccess = bits % 8 == 0, hasMediumTermSuccess = (bits >> 8) % 8 == 0;
+    sum.money += branch.money;
+    sum.meetsFirstCondition |= hasShortTermSuccess;
+    sum.meetsSecondCondition |= hasMediumTermSuccess;
 }
 
-// Makes up what the largest buyers of a share spent on a day, once the exchange has published it.
+// Makes up what the largest buyers of a share, branches of brokers, spent on a day. It is known once the exchange has published it.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
-    if (reasonToPublishSeats (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
+    if (reasonToPublishTraders (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
         return {};
-    double money = 0;
-    bool hasShortTermSuccess = isExampleDay (model, share, bar.day), hasMediumTermSuccess = hasShortTermSuccess;
-    for (const auto& buyer : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), buyers))
-    {
-        if (buyer.money <= 0)
-            continue;
-        const auto success = makeUpSuccess (buyer.name, bar.day);
-        money += buyer.money;
-        hasShortTermSuccess |= success.isShortTerm;
-        hasMediumTermSuccess |= success.isMediumTerm;
-    }
-    return Purchase { .day = midnightOf (bar.day), .money = money,
-                      .meetsFirstCondition = hasShortTermSuccess, .meetsSecondCondition = hasMediumTermSuccess };
+    Purchase sum { .day = midnightOf (bar.day) };
+    for (const auto& branch : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), buyers))
+        if (branch.money > 0)
+            addBranch (branch, bar.day, sum);
+    if (isExampleDay (model, share, bar.day))
+        sum.meetsFirstCondition = sum.meetsSecondCondition = true;
+    return sum;
 }
 
 static bool hasExecutiveBought (const std::string& name, const DailyModel& model, const Share& share, int day)
@@ -494,21 +481,21 @@ static bool hasExecutiveBought (const std::string& name, const DailyModel& model
     return false;
 }
 
-// What a company's executives bought of its share on a day.
+// What a company's executives bought of its share on a day. Users can search for two conditions: one also bought the day before, or several bought.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (bar.day > newestDayWithTrade (time))
         return {};
-    const auto trades = executiveTradesOn (model, share, bar);
-    if (trades.empty() || trades[0].shares < 0)
+    auto purchases = executiveTradesOn (model, share, bar);
+    std::erase_if (purchases, [] (const ExecutiveTrade& trade) { return trade.shares < 0; });
+    if (purchases.empty())
         return {};
-    double money = 0;
-    for (const auto& trade : trades)
-        money += trade.shares * trade.price;
-    const bool hasBoughtOnDayBefore = hasExecutiveBought (trades[0].name, model, share, bar.day - 1);
-    const bool haveSeveralBought = trades.size() > 1;
-    return Purchase { .day = midnightOf (bar.day), .money = money,
-                      .meetsFirstCondition = hasBoughtOnDayBefore, .meetsSecondCondition = haveSeveralBought };
+    Purchase sum { .day = midnightOf (bar.day) };
+    for (const auto& purchase : purchases)
+        sum.money += purchase.shares * purchase.price;
+    sum.meetsFirstCondition = hasExecutiveBought (purchases[0].name, model, share, bar.day - 1);
+    sum.meetsSecondCondition = purchases.size() > 1;
+    return sum;
 }
 
 // Whether the main force (all who place large orders) bought clearly more of a share than it sold, on these days together.
@@ -531,9 +518,10 @@ static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int 
     return { std::ranges::lower_bound (bars, first, {}, &DayBar::day), std::ranges::upper_bound (bars, last, {}, &DayBar::day) };
 }
 
+static bool dependsOnIndices (Buyer kind) { return kind == Buyer::seats; }               // as the exchange compares shares with them
 static int firstOfFiveDays (int last) { return std::max (0, last - 4); }
 
-// Adds what one kind of buyer bought of a share on each day from `first` to `last`, as far as it is known at `time`.
+// Adds each purchase of a share by one kind of buyer. The best choices are those that meet a condition while the main force buys, too.
 void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, int64_t time, std::vector<Purchase>& list) const
 {
     const auto bars = model.days (share, firstOfFiveDays (first), last);
@@ -552,7 +540,7 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t l
 {
     constexpr int firstDayWithPurchases = 2;
     const int first = std::max (firstDayWithPurchases, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
-    if (kind == Buyer::seats)
+    if (dependsOnIndices (kind))
         cacheIndexChanges (first, last);
     const auto addShare = [&] (const Share& share, std::vector<Purchase>& found) { addPurchases (kind, share, first, last, time, found); };
     return searchAllShares<Purchase> (directory.shares(), addShare);
@@ -573,25 +561,25 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
     return sums;
 }
 
-// Removes purchases before the newest day, except those by buyers with success in the medium term. Success in the short term is outdated.
+// Success in the short term (the first condition) only counts on the newest day. Removes older purchases that meet no other condition.
 static void removeOutdated (std::vector<Purchase>& purchases, int64_t newestDay)
 {
-    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondCondition; });
     for (auto& purchase : purchases)
         if (purchase.day != newestDay)
             purchase.meetsFirstCondition = false;
+    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsAnyCondition(); });
 }
 
 // The shares that one kind of buyer bought lately, each with the sum of its purchases. Of the main force, only the newest day counts.
-std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
+std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 {
     const auto newestDay = kind == Buyer::seats ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));
     const int dayCount = kind == Buyer::mainForce ? 1 : 20;
     const auto firstDay = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
-    auto latestPurchases = purchases (kind, firstDay, newestDay, time);
+    auto list = purchases (kind, firstDay, newestDay, time);
     if (kind == Buyer::seats)
-        removeOutdated (latestPurchases, newestDay);
-    return addUpByShare (latestPurchases, newestDay);
+        removeOutdated (list, newestDay);
+    return addUpByShare (list, newestDay);
 }
 
 // What northbound investors (who buy through Hong Kong) bought is published on the next day.

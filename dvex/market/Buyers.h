@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "BlockDays.h"
+#include "Calendar.h"
 
 namespace market
 {
@@ -21,7 +22,7 @@ struct Purchase
     std::string code;
     int64_t day = 0;                     // Beijing midnight, the latest one
     double  money = 0;                   // yuan
-    double  moneyOfNewestDay = 0;        // the part of `money` from the pool's newest day
+    double  moneyOfNewestDay = 0;        // the part of `money` from the newest day
     // Two conditions for each kind. Executives: one bought on days in a row; several bought on one day. Seats: one is successful
     // in the short term; in the medium term. Main force: it buys fast; it leads.
     bool meetsFirstCondition = false, meetsSecondCondition = false;
@@ -62,7 +63,7 @@ class Buyers
 public:
     Buyers (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks);
 
-    std::vector<Purchase> pool (Buyer kind, int64_t time) const;         // sums of the latest purchases, by code
+    std::vector<Purchase> latestPurchases (Buyer kind, int64_t time) const;              // their sums, by code
     std::vector<Purchase> purchases (Buyer kind, int64_t firstDay, int64_t lastDay, int64_t time) const;                // by code and day
     std::vector<std::string> northboundChoice (int64_t time) const;      // codes
 
@@ -70,7 +71,7 @@ public:
     std::vector<ShareWithSeats> sharesWithSeats (int64_t day) const;     // the largest amount first
     std::vector<ShareWithSeats> sharesWithSeats (const std::string& code, int64_t firstDay, int64_t lastDay) const;     // the oldest first
     std::vector<Swing> swings (int64_t firstDay, int64_t lastDay, const std::string& code = {}) const;                  // of days that are over
-    double indexChangeOf (const std::string& code, int64_t day) const;   // of the index that the share is measured against
+    double indexChangeOf (const std::string& code, int64_t day) const { return indexChange (*directory.findShare (code), tradingDayNumber (day)); }
     std::vector<ExecutiveTrade> executiveTrades (int64_t firstDay, int64_t now) const;                                  // newest first
     std::vector<ExecutiveTrade> executiveTradesOf (const std::string& code, int64_t firstDay, int64_t now) const;       // the same of one share
 
@@ -86,7 +87,7 @@ private:
     void   cacheIndexChanges (int first, int last) const;
     double indexChange (const Share& share, int day) const;
     double deviationFromIndex (const Share& share, const DayBar& bar) const;
-    const char* reasonToPublishSeats (const Share& share, const DayBar& bar) const;
+    const char* reasonToPublishTraders (const Share& share, const DayBar& bar) const;
     void   addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const;
     void   addDaysWithSeats (const Share& share, int first, int last, std::vector<ShareWithSeats>& list) const;
     void   addExecutiveTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& list) const;

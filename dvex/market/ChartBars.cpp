@@ -30,7 +30,7 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
 }
 
 // Sets the average price of a bar. If nobody paid its prices, as with an index, it is the average of the four prices.
-void setAverage (v1::HisQuote& bar, const v1::ObjInfo& security, Adjustment adjustment)
+void setAverage (v1::HisQuote& bar, const v1::ObjInfo& security, Adjustment adjustment = Adjustment::none)
 {
     const bool werePricesPaid = ! security.isIndex() && adjustment == Adjustment::none && bar.volume > 0;
     const double average = werePricesPaid ? bar.amount / static_cast<double> (bar.volume) : (bar.open + bar.high + bar.low + bar.close) / 4;
@@ -86,12 +86,12 @@ Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& barOfWholeDay
     return today;
 }
 
-// What was traded of a share on a day that is over.
-Charts::Day Charts::pastDay (const Share& share, const DayBar& bar, const Present& present) const
+// What was traded of a share on a past day, and how much money flowed into and out of it if this is wanted.
+Charts::Day Charts::pastDay (const Share& share, const DayBar& bar, bool withFlows) const
 {
-    Day day { .bar = bar, .hasFlows = areFlowsKnown (share, bar.day, present) };
+    Day day { .bar = bar, .hasFlows = withFlows };
     day.afterHours = quotes.afterHours (share, bar, afterHoursMinutesPerDay);
-    if (day.hasFlows)
+    if (withFlows)
         day.flows = inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
     return day;
 }
@@ -101,8 +101,10 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
 {
     std::vector<Day> list;
     for (const auto& bar : model.days (share, first, present.day))
-        if (bar.traded)
-            list.push_back (isWholeDayKnown (share, bar.day, present) ? pastDay (share, bar, present) : dayUntilNow (share, bar, present));
+        if (bar.traded && isWholeDayKnown (share, bar.day, present))
+            list.push_back (pastDay (share, bar, areFlowsKnown (share, bar.day, present)));
+        else if (bar.traded)
+            list.push_back (dayUntilNow (share, bar, present));
     return list;
 }
 
@@ -119,13 +121,15 @@ static BlockDay blockDayUntilNow (const BlockDays& blocks, int block, const Pres
     return today;
 }
 
+static bool includes (DaySpan days, int day) { return day >= days.first && day <= days.last; }
+static bool changesToday (const BlockDays& b, int block, const Present& now) { return b.fixedBarsOf (block) == nullptr && now.progress.minute > 0; }
+
 // The days of an index from `first` to yesterday, or to today if this is wanted. Highest and lowest points are exact on `exactDays` only.
 std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, bool withToday, DaySpan exactDays) const
 {
     auto blockDays = blocks.days (block, first, present.day, exactDays);
-    const bool isSimulated = blocks.fixedBarsOf (block) == nullptr, hasTradeBegun = present.progress.minute > 0;
-    if (withToday && isSimulated && hasTradeBegun)
-        blockDays.push_back (blockDayUntilNow (blocks, block, present, exactDays.last == present.day));
+    if (withToday && changesToday (blocks, block, present))
+        blockDays.push_back (blockDayUntilNow (blocks, block, present, includes (exactDays, present.day)));
     std::vector<Day> list;
     for (const auto& day : blockDays)
         list.push_back ({ .bar = day.bar, .flows = day.flows, .hasFlows = day.hasFlows && day.flows != Flows() });
@@ -145,21 +149,21 @@ struct Charts::Question
     int lastDay() const { return std::min (present.day, tradingDayNumber (request.before - 1)); }
     bool isEnough (size_t barCount) const { return barCount > request.count; }           // one more tells that there are earlier ones
     double priceFactorOn (int day) const;
-    DaySpan daysWithExactRange (int first) const;
+    DaySpan daysWithExactRange (int firstDay) const;
     bool showsMinutesOf (int day) const;
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// The days on which a chart needs the exact highest and lowest points of an index: today and the newest days that are over, or all days.
-DaySpan Charts::Question::daysWithExactRange (int first) const
+// The days on which a chart needs the exact highest and lowest points of an index. If each bar is a day, these are only the newest ones.
+DaySpan Charts::Question::daysWithExactRange (int firstDay) const
 {
     if (request.period > dayPeriod)
-        return { first, lastDay() };
-    const auto dayCount = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
-    if (dayCount == 0)
+        return { firstDay, lastDay() };
+    const auto pastDayCount = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
+    if (pastDayCount == 0)
         return {};
-    const int newestDayOver = std::min (lastDay(), present.day - 1);
-    return { newestDayOver - dayCount + 1, lastDay() };
+    const int yesterday = present.day - 1, newestPastDay = std::min (lastDay(), yesterday);
+    return { newestPastDay - pastDayCount + 1, lastDay() };
 }
 
 // Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.
@@ -194,42 +198,42 @@ static void multiplyPrices (v1::HisQuote& bar, double factor)
 // Makes the bar that a chart shows for a day.
 v1::HisQuote Charts::Question::barOf (const Day& day) const
 {
-    const auto& bar = day.bar;
-    v1::HisQuote quote;
-    quote.code = info.code;
-    quote.name = info.name;
-    quote.time = midnightOf (bar.day);
-    quote.previousClose = bar.scale.price (bar.previousClose);
-    quote.open = bar.scale.price (bar.open);
-    quote.high = bar.scale.price (bar.high);
-    quote.low = bar.scale.price (bar.low);
-    quote.price = quote.close = bar.scale.price (bar.close);
-    quote.volume = bar.scale.shares (bar.lots);
-    quote.amount = bar.scale.yuan (bar.amount);
-    quote.afterHoursVolume = day.afterHours.volume;
-    quote.afterHoursAmount = day.afterHours.amount;
+    const auto& trade = day.bar;
+    v1::HisQuote bar;
+    bar.code = info.code;
+    bar.name = info.name;
+    bar.time = midnightOf (trade.day);
+    bar.previousClose = trade.scale.price (trade.previousClose);
+    bar.open = trade.scale.price (trade.open);
+    bar.high = trade.scale.price (trade.high);
+    bar.low = trade.scale.price (trade.low);
+    bar.price = bar.close = trade.scale.price (trade.close);
+    bar.volume = trade.scale.shares (trade.lots);
+    bar.amount = trade.scale.yuan (trade.amount);
+    bar.afterHoursVolume = day.afterHours.volume;
+    bar.afterHoursAmount = day.afterHours.amount;
     if (day.hasFlows)
-        setFlows (quote, day.flows);
-    setAverage (quote, info, Adjustment::none);
-    multiplyPrices (quote, priceFactorOn (bar.day));
-    return quote;
+        setFlows (bar, day.flows);
+    setAverage (bar, info);
+    multiplyPrices (bar, priceFactorOn (trade.day));
+    return bar;
 }
 
-// Makes the bars of all days from `first` on.
-std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first) const
+// Makes the bars of all days from `firstDay` on.
+std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int firstDay) const
 {
     std::vector<v1::HisQuote> bars;
     const bool withToday = question.lastDay() == question.present.day;
-    for (const auto& day : days (question.info, question.present, first, withToday, question.daysWithExactRange (first)))
+    const auto daysWithExactRange = question.daysWithExactRange (firstDay);
+    for (const auto& day : days (question.info, question.present, firstDay, withToday, daysWithExactRange))
         if (day.bar.traded)
             bars.push_back (question.barOf (day));
     return bars;
 }
 
-// Turns a minute of a day's chart into a bar. The chart counts money flows from the opening on, but a bar only has its own.
-static v1::HisQuote barOf (v1::HisQuote minute, const v1::HisQuote& minuteBefore)
+// Leaves only the money flows of a single minute. A chart counts them from the opening on.
+static v1::HisQuote withoutEarlierFlows (v1::HisQuote minute, const v1::HisQuote& minuteBefore)
 {
-    minute.previousClose = minuteBefore.close;
     if (hasFlows (minute))
         for (const auto field : flowFields)
             minute.*field -= minuteBefore.*field;
@@ -242,19 +246,24 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
     if (minutes.size() < 2)
         return {};
     std::vector<v1::HisQuote> bars { minutes[0] };
+    size_t lastMinuteOfBar = minutesPerBar;
     for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)
     {
-        const auto minute = barOf (minutes[m], minutes[m - 1]);
-        const size_t numberOfBar = (m - 1) / minutesPerBar;
-        if (numberOfBar < bars.size())
+        const auto minute = withoutEarlierFlows (minutes[m], minutes[m - 1]);
+        if (m <= lastMinuteOfBar)
             append (bars.back(), minute);
         else
+        {
             bars.push_back (minute);
+            bars.back().previousClose = minutes[m - 1].close;
+            lastMinuteOfBar += minutesPerBar;
+        }
     }
     return bars;
 }
 
-static void removeExtraLines (v1::HisQuote& minute) { minute.dkx = minute.leadingLine = 0; }
+static void removeLinesOfMinuteChart (v1::HisQuote& bar) { bar.dkx = bar.leadingLine = 0; }
+static void removeBarsFrom (int64_t time, std::vector<v1::HisQuote>& bars) { std::erase_if (bars, [&] (auto& bar) { return bar.time >= time; }); }
 
 // Makes the bars of one day, each of some minutes.
 std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int day) const
@@ -269,11 +278,11 @@ std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int d
     {
         lastMinute += minutesPerBar;
         bar.time = endOfMinute (midnightOf (day), lastMinute);
-        removeExtraLines (bar);
-        setAverage (bar, question.info, Adjustment::none);
+        removeLinesOfMinuteChart (bar);
+        setAverage (bar, question.info);
         multiplyPrices (bar, priceFactor);
     }
-    std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= question.request.before; });
+    removeBarsFrom (question.request.before, bars);
     return bars;
 }
 
@@ -305,20 +314,20 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int firstDay, const Question& qu
     auto bars = dayBars (question, firstDay);
     if (request.period > dayPeriod)
         bars = joinDays (bars, question.info, request.period, request.adjustment);
-    std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
+    removeBarsFrom (request.before, bars);
     return bars;
 }
 
-// Estimates on which day the bars of a chart begin. It is rather too early than too late.
+// Estimates on which day the bars of a chart begin. It is rather too early than too late, as a share may not have been traded for some time.
 int Charts::estimateFirstDay (const Question& question) const
 {
     constexpr int mostDaysPerBar[] = { 1, 5, 23, 66 };   // of a day, a week, a month and a quarter
-    constexpr int longestSuspension = 70;                // days on which a share isn't traded
+    constexpr int longestSuspension = 70;
     constexpr size_t mostBars = 5000;
     const int barCount = static_cast<int> (std::min (question.request.count, mostBars));
     const int daysPerBar = mostDaysPerBar[question.request.period - dayPeriod];
-    const bool canBeSuspended = directory.findShare (question.info.code) != nullptr;
-    const int spareDays = canBeSuspended ? longestSuspension : daysPerBar + 1;
+    const bool isShare = directory.findShare (question.info.code) != nullptr;
+    const int spareDays = isShare ? longestSuspension : daysPerBar + 1;
     return question.lastDay() - barCount * daysPerBar - spareDays;
 }
 
@@ -343,12 +352,12 @@ std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
     return longBarsFrom (question.oldestDay, question);
 }
 
-// Finds when dividends and new shares lowered the price of a share.
-static std::vector<PriceDrop> findPriceDrops (const DailyModel& model, const Share& share, int dayBefore, int lastDay)
+// Finds when dividends and new shares lowered the price of a share after the first day of its chart.
+static std::vector<PriceDrop> findPriceDrops (const DailyModel& model, const Share& share, int firstDay, int lastDay)
 {
     std::vector<PriceDrop> drops;
-    for (const auto& payout : model.exRights (share, dayBefore + 1, lastDay))
-        drops.push_back ({ payout.day, findDay (model, share, payout.day).exRightsFactor });
+    for (const auto& payout : model.exRights (share, firstDay + 1, lastDay))
+        drops.push_back ({ .day = payout.day, .partLeft = findDay (model, share, payout.day).exRightsFactor });
     return drops;
 }
 

@@ -16,7 +16,12 @@ constexpr Scale scaleOfIndices { .stepsPerYuan = 100 };
 enum RandomNumbers : uint64_t { movesOfLeadingLine = 0x11, minutesOfIndex = 0x72 };
 
 bool hasMinuteBegun (Progress now) { return now.slots > 0; }
+bool isTradedAfterHours (const Share& share) { return share.board == Board::star; }
+int afterHoursMinutesOn (int day, const Present& now) { return day == now.day ? now.afterHoursMinutes : afterHoursMinutesPerDay; }
 bool areKnown (const Flows& flows) { return flows != Flows(); }
+bool isVolumeKnown (const DayBar& bar) { return bar.lots > 0; }
+double volumeOf (const Minute& minute) { return minute.lots; }
+double volumeOf (const BlockMinute& minute) { return static_cast<double> (minute.volume); }
 v1::MinHead headOf (const std::string& code, const DayBar& bar) { return { code, midnightOf (bar.day), bar.scale.price (bar.previousClose) }; }
 
 // Only the main indices have a leading line, in which all shares weigh the same, and a trend line.
@@ -57,10 +62,10 @@ struct AveragePrice
     double sumOfPrices = 0, volume = 0;
     int latest = 0, highest = 0, lowest = std::numeric_limits<int>::max();
 
-    template <typename Minute> void addMinute (const Minute& minute, double volumeOfMinute)
+    template <typename Minute> void addMinute (const Minute& minute)
     {
-        sumOfPrices += minute.last * volumeOfMinute;
-        volume += volumeOfMinute;
+        sumOfPrices += minute.last * volumeOf (minute);
+        volume += volumeOf (minute);
         latest = minute.last;
         highest = std::max (highest, minute.high);
         lowest = std::min (lowest, minute.low);
@@ -95,29 +100,20 @@ static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now
 {
     const int minuteCount = hasMinuteBegun (now) ? now.minute + 1 : now.minute;
     int64_t lotsSoFar = 0, amountSoFar = 0;
-    double yuanBefore = 0;
     for (int m = 0; m < minuteCount; ++m)
     {
         const auto minute = minuteUntilNow (day, m, now);
         const int open = minute.lots > 0 ? day.firstPriceOf (m) : minute.last;
         auto quote = quoteOf (minute, open, bar.scale, endOfMinute (midnightOf (bar.day), m));
+        quote.volume = bar.scale.shares (minute.lots);
+        const double yuanBefore = bar.scale.yuan (amountSoFar);
         lotsSoFar += minute.lots;
         amountSoFar += minute.amount;
-        const double yuanSoFar = bar.scale.yuan (amountSoFar);
-        quote.volume = bar.scale.shares (minute.lots);
-        quote.amount = yuanSoFar - yuanBefore;
+        quote.amount = bar.scale.yuan (amountSoFar) - yuanBefore;
         const double averagePrice = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
         quote.averagePrice = averagePrice / bar.scale.stepsPerYuan;
-        yuanBefore = yuanSoFar;
         chart.push_back (quote);
     }
-}
-
-// The money that has flowed into and out of a share in a minute, up to now.
-static Flows flowsUntilNow (const Flows& flowsOfWholeMinute, const Minute& wholeMinute, const Minute& partUntilNow)
-{
-    const bool isMinuteOver = partUntilNow.amount == wholeMinute.amount;
-    return isMinuteOver ? flowsOfWholeMinute : scaledFlows (flowsOfWholeMinute, partUntilNow.amount, wholeMinute.amount);
 }
 
 // Fills in how much money has flowed into and out of a share by the end of each minute.
@@ -128,42 +124,44 @@ void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPat
     int64_t amountSoFar = 0;
     for (int m = 0; m < std::ssize (chart); ++m)
     {
-        const auto minute = minuteUntilNow (day, m, now);
-        flows.addMinute (day[m], day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
-        flowsSoFar += flowsUntilNow (flows.ofLatestMinute(), day[m], minute);
-        amountSoFar += minute.amount;
+        const auto& wholeMinute = day[m];
+        const auto partUntilNow = minuteUntilNow (day, m, now);
+        flows.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
+        flowsSoFar += scaledFlows (flows.ofLatestMinute(), partUntilNow.amount, wholeMinute.amount);
+        amountSoFar += partUntilNow.amount;
         setFlows (chart[static_cast<size_t> (m)], inWholeYuan (flowsSoFar, bar.scale, amountSoFar));
     }
 }
 
-// Adds the first `count` minutes after the close, in which shares of the STAR board are still traded, at the closing price.
-static void addMinutesAfterHours (const Quotes& quotes, const Share& share, const DayBar& bar, int count, std::vector<v1::HisQuote>& list)
+// Adds the first minutes after the close to a share's chart. Some shares are still traded then, at the closing price.
+static void addMinutesAfterHours (const Quotes& quotes, const Share& share, const DayBar& bar, int minuteCount, std::vector<v1::HisQuote>& chart)
 {
+    const Minute atClosingPrice { .last = bar.close, .high = bar.close, .low = bar.close };
+    auto time = midnightOf (bar.day) + clock_times::afterHoursStart;
     AfterHours before;
-    for (int minute = 1; minute <= count; ++minute)
+    for (int minute = 1; minute <= minuteCount; ++minute)
     {
         const auto soFar = quotes.afterHours (share, bar, minute);
-        v1::HisQuote quote;
-        quote.time = midnightOf (bar.day) + clock_times::afterHoursStart + 60 * (minute - 1);
-        quote.price = quote.open = quote.high = quote.low = quote.close = bar.scale.price (bar.close);
-        quote.averagePrice = list.back().averagePrice;
+        auto quote = quoteOf (atClosingPrice, bar.close, bar.scale, time);
+        quote.averagePrice = chart.back().averagePrice;
         quote.afterHoursVolume = soFar.volume - before.volume;
         quote.afterHoursAmount = soFar.amount - before.amount;
+        chart.push_back (quote);
         before = soFar;
-        list.push_back (quote);
+        time += 60;
     }
 }
 
-// Fills in what has been traded in the running minute: the trade of the day without that of all earlier minutes.
-static void fillRunningMinute (FullDay& day)
+// Fills in the last minute of a day that isn't over. What was traded in it is the trade of the day without that of all earlier minutes.
+static void fillLastMinute (FullDay& day)
 {
-    auto& running = day.minutes.back();
-    running.volume = day.total->volume;
-    running.amount = day.total->amount;
+    auto& last = day.minutes.back();
+    last.volume = day.total->volume;
+    last.amount = day.total->amount;
     for (const auto& earlier : std::span (day.minutes).first (day.minutes.size() - 1))
     {
-        running.volume -= earlier.volume;
-        running.amount -= earlier.amount;
+        last.volume -= earlier.volume;
+        last.amount -= earlier.amount;
     }
     day.flowsSoFar.push_back (day.total->flows);
 }
@@ -178,10 +176,10 @@ static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minut
         const auto& minute = minutes[m];
         const int priceBefore = m == 0 ? minute.last : minutes[m - 1].last;
         const int open = std::clamp (priceBefore, minute.low, minute.high);
-        average.addMinute (minute, static_cast<double> (minute.volume));
         auto quote = quoteOf (minute, open, scaleOfIndices, endOfMinute (midnight, static_cast<int> (m)));
         quote.volume = minute.volume;
         quote.amount = static_cast<double> (minute.amount);
+        average.addMinute (minute);
         quote.averagePrice = average.get (scaleOfIndices);
         quotes.push_back (quote);
     }
@@ -205,7 +203,7 @@ static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const FullDay
 // Makes up the minutes of an index or a sector, so that they agree with the prices of the day. An unknown volume is made up, too.
 static DayPath makeUpMinutes (DayBar bar, uint64_t seed, const IntradayShape& shape)
 {
-    if (bar.lots == 0)
+    if (! isVolumeKnown (bar))
     {
         bar.lots = 10'000'000;
         bar.amount = bar.lots * (bar.open + bar.close) / 2;
@@ -213,21 +211,21 @@ static DayPath makeUpMinutes (DayBar bar, uint64_t seed, const IntradayShape& sh
     return DayPath (bar, seed, shape, DayPath::Kind::index);
 }
 
-// Turns the made-up minutes of an index or a sector into records for a chart.
-static std::vector<v1::HisQuote> quotesOf (const DayPath& path, const DayBar& bar)
+// Turns the minutes of an index or a sector into records for a chart. They only tell the volume if that of the day is known.
+static std::vector<v1::HisQuote> quotesOf (const DayPath& minutes, const DayBar& day)
 {
     std::vector<v1::HisQuote> quotes;
     AveragePrice average;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const auto& minute = path[m];
-        average.addMinute (minute, minute.lots);
-        auto quote = quoteOf (minute, path.firstPriceOf (m), bar.scale, endOfMinute (midnightOf (bar.day), m));
-        quote.averagePrice = average.get (bar.scale);
-        if (bar.lots > 0)
+        const auto& minute = minutes[m];
+        auto quote = quoteOf (minute, minutes.firstPriceOf (m), day.scale, endOfMinute (midnightOf (day.day), m));
+        average.addMinute (minute);
+        quote.averagePrice = average.get (day.scale);
+        if (isVolumeKnown (day))
         {
-            quote.volume = bar.scale.shares (minute.lots);
-            quote.amount = bar.scale.yuan (minute.amount);
+            quote.volume = day.scale.shares (minute.lots);
+            quote.amount = day.scale.yuan (minute.amount);
         }
         quotes.push_back (quote);
     }
@@ -246,7 +244,7 @@ static void makeUpLeadingLine (std::vector<v1::HisQuote>& minutes, uint64_t seed
     }
 }
 
-// Splits the money flows of a day over its minutes, at random, and fills in how much has flowed by the end of each minute.
+// Splits the money that flowed into and out of an index over the minutes of a day, at random. More flows in while the price rises.
 static void makeUpFlows (std::vector<v1::HisQuote>& chart, uint64_t seed, const DayPath& minutes, const Flows& flowsOfDay)
 {
     FlowsByMinute flows (flowsOfDay);
@@ -263,8 +261,10 @@ MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& d
     const auto& bar = day.bar;
     if (! bar.traded)
         return {};
-    const auto seed = randomBits (model.seedFor (hashText (info.code)), minutesOfIndex, static_cast<uint64_t> (bar.day));
-    const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));
+    const auto seedOfIndex = model.seedFor (hashText (info.code));
+    const auto seed = randomBits (seedOfIndex, minutesOfIndex, static_cast<uint64_t> (bar.day));
+    const auto& movesOfMarket = shares.marketWalk (bar.day);
+    const auto minutes = makeUpMinutes (bar, seed, movesOfMarket);
     auto chart = quotesOf (minutes, bar);
     if (isMainIndex (info.code))
         makeUpLeadingLine (chart, seed, bar.scale.price (bar.previousClose));
@@ -287,15 +287,14 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
     if (! bar.traded)
         return {};
     const auto minutesOfDay = shares.path (share, bar);
-    const auto now = isWholeDayKnown (share, day, present) ? wholeDay : present.progress;
+    const auto lastMinute = isWholeDayKnown (share, day, present) ? wholeDay : present.progress;
     std::vector<v1::HisQuote> chart;
     chart.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
-    addShareMinutes (*minutesOfDay, bar, now, chart);
+    addShareMinutes (*minutesOfDay, bar, lastMinute, chart);
     if (areFlowsKnown (share, day, present))
-        fillShareFlows (share, bar, *minutesOfDay, now, chart);
-    const int minutesAfterHours = day == present.day ? present.afterHoursMinutes : afterHoursMinutesPerDay;
-    if (share.board == Board::star)
-        addMinutesAfterHours (quotes, share, bar, minutesAfterHours, chart);
+        fillShareFlows (share, bar, *minutesOfDay, lastMinute, chart);
+    if (isTradedAfterHours (share))
+        addMinutesAfterHours (quotes, share, bar, afterHoursMinutesOn (day, present), chart);
     return { headOf (share.info->code, bar), std::move (chart) };
 }
 
@@ -304,12 +303,13 @@ static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays&
 {
     constexpr bool withHighAndLow = true;
     const auto now = present.progress;
-    FullDay today { .total = blocks.snapshot (block, present.day, now, ShareDays::flows, withHighAndLow),
-                    .minutes = blocks.minutes (block, present.day, now),
-                    .flowsSoFar = blocks.flowsByMinute (block, present.day, now.minute) };
+    const auto total = blocks.snapshot (block, present.day, now, ShareDays::flows, withHighAndLow);
+    const auto bar = dayOf (*total, present.day).bar;
+    FullDay today { .total = total, .minutes = blocks.minutes (block, present.day, now), .flowsSoFar = {} };
+    today.flowsSoFar = blocks.flowsByMinute (block, present.day, now.minute);
     if (hasMinuteBegun (now))
-        fillRunningMinute (today);
-    return { headOf (info.code, dayOf (*today.total, present.day).bar), chartOf (info, today, present.midnight) };
+        fillLastMinute (today);
+    return { headOf (info.code, bar), chartOf (info, today, present.midnight) };
 }
 
 // The prices of an index or a sector on a past day. If it didn't exist yet, nothing was traded.
@@ -327,11 +327,12 @@ static BlockDay findDayInFile (const BlockDays& blocks, int block, int day, int 
 {
     if (day < today)
         return findPastDay (blocks, block, day, today);
-    const auto days = blocks.days (block, 0, today, { today, today });
-    return days.empty() ? BlockDay() : days.back();
+    constexpr int firstDay = 0;
+    const auto daysInFile = blocks.days (block, firstDay, today, {});
+    return daysInFile.empty() ? BlockDay() : daysInFile.back();
 }
 
-// The minutes of an index or a sector on a day.
+// The minutes of an index or a sector on a day. Where they aren't known, they are made up from the prices of the day.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const int block = directory.findBlock (info.code);
@@ -341,10 +342,11 @@ MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present,
     if (day == present.day)
         return blockMinutesUntilNow (info, blocks, block, present);
     const auto pastDay = findPastDay (blocks, block, day, present.day);
-    const auto knownMinutes = pastDay.bar.traded ? blocks.fullDay (block, day, present.day) : nullptr;
-    if (knownMinutes == nullptr)
-        return makeUpBlockMinutes (info, pastDay);
-    return { headOf (info.code, pastDay.bar), chartOf (info, *knownMinutes, midnightOf (day)) };
+    if (! pastDay.bar.traded)
+        return {};
+    if (const auto knownMinutes = blocks.fullDay (block, day, present.day))
+        return { headOf (info.code, pastDay.bar), chartOf (info, *knownMinutes, midnightOf (day)) };
+    return makeUpBlockMinutes (info, pastDay);
 }
 
 static bool hasTradeBegun (int day, const Present& present) { return day < present.day || present.progress.minute > 0; }

@@ -31,13 +31,13 @@ private:
     struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours afterHours; };   // flows in yuan
     std::vector<Day> days (const v1::ObjInfo& info, const Present& now, int first, bool withToday, DaySpan exactDays = {}) const;
     Day dayUntilNow (const Share& share, const DayBar& barOfWholeDay, const Present& present) const;
-    Day pastDay (const Share& share, const DayBar& bar, const Present& present) const;
+    Day pastDay (const Share& share, const DayBar& bar, bool withFlows) const;
     bool isWholeDayKnown (const Share& share, int day, const Present& present) const { return day < present.day || model.isFromFile (share); }
     // Whether it is known who bought and sold a share on a day. Of B shares, which are traded in foreign money, it never is.
     static bool areFlowsKnown (const Share& share, int day, const Present& now) { return ! share.isBShare() && day > now.day - flowDays; }
     std::vector<Day> daysOfShare (const Share& share, const Present& present, int first) const;
     std::vector<Day> daysOfBlock (int block, const Present& present, int first, bool withToday, DaySpan exactDays) const;
-    std::vector<v1::HisQuote> dayBars (const Question& question, int first) const;
+    std::vector<v1::HisQuote> dayBars (const Question& question, int firstDay) const;
     std::vector<v1::HisQuote> barsWithinDay (const Question& question, int day) const;
     std::vector<v1::HisQuote> intradayBars (const Question& question) const;
     std::vector<v1::HisQuote> longBarsFrom (int firstDay, const Question& question) const;

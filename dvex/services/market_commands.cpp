@@ -45,7 +45,7 @@ static void addSignalsAndBuyers (json::Object& result, Library& library, const s
     constexpr std::pair<market::Buyer, const char*> kinds[] {
         { market::Buyer::executives, "executives" }, { market::Buyer::seats, "seats" }, { market::Buyer::mainForce, "main force" } };
     for (const auto& [kind, name] : kinds)
-        for (const auto& purchase : library.exchange.buyers().pool (kind, library.exchange.now()))
+        for (const auto& purchase : library.exchange.buyers().latestPurchases (kind, library.exchange.now()))
             if (purchase.code == code)
                 buyers.add (json::Object { { "who", name }, { "day", market::dateText (purchase.day) }, { "money", purchase.money } });
     result.add ("signals", json::Array (signals)).add ("pools", json::Array (pools)).add ("buyers", buyers);

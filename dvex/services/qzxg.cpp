@@ -126,7 +126,7 @@ Pool choice { "JingXuan", [] (Library& library, int64_t time)
     const auto recentSignals = RecentSignals::at (library, time);
     std::set<std::string> bought;
     for (const auto kind : { Buyer::executives, Buyer::seats, Buyer::mainForce })
-        for (const auto& purchase : library.exchange.buyers().pool (kind, time))
+        for (const auto& purchase : library.exchange.buyers().latestPurchases (kind, time))
             bought.insert (purchase.code);
     PoolItems items;
     for (const auto& [code, flags] : poolFlagsByCode (library))
@@ -150,7 +150,7 @@ const std::map<qzxg::StrategyPool, Pool*> poolsOfStrategies {
 std::vector<market::Purchase> purchasesAt (Library& library, Buyer buyer, int64_t time)
 {
     static KeptResults<std::pair<Buyer, int64_t>, std::vector<market::Purchase>> lastPurchases;
-    return lastPurchases.get ({ buyer, time }, [&] { return library.exchange.buyers().pool (buyer, time); });
+    return lastPurchases.get ({ buyer, time }, [&] { return library.exchange.buyers().latestPurchases (buyer, time); });
 }
 
 // The conditions for purchases that a user can switch on. What the first two mean differs from one kind of buyer to the next.

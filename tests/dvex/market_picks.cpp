@@ -151,7 +151,7 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
         const std::pair<Buyer, int> kinds[] { { Buyer::executives, 256 }, { Buyer::seats, 64 }, { Buyer::mainForce, 128 } };
         for (const auto& [kind, flag] : kinds)
         {
-            const auto pool = buyers.pool (kind, exchange.now());
+            const auto pool = buyers.latestPurchases (kind, exchange.now());
             EXPECT_TRUE (std::any_of (pool.begin(), pool.end(), [] (const auto& p) { return p.code == "SH600953"; }));
             for (size_t i = 0; i < pool.size(); i += 7)
             {
