@@ -76,7 +76,7 @@ static size_t pickFirstTurn (size_t last, uint64_t random) { return pickBetween 
 static size_t pickSecondTurn (size_t firstTurn, size_t last, uint64_t random) { return pickBetween (firstTurn + 1, last - 1, random >> 52); }
 static int roundAtRandom (int eighths, uint64_t random) { return (eighths + static_cast<int> (random >> 61)) / 8; }
 static int levelsToMove (int distance, int speed, int trades, uint64_t random) { return roundAtRandom (8 * distance * speed / trades, random); }
-static int levelsBetween (int from, int to) { return std::abs (to - from) >> stretchBits (from); }       // expensive shares have fewer levels
+static int levelsBetween (int from, int to) { return std::abs (to - from) >> rangeBits (from); }       // expensive shares have fewer levels
 static int firstPriceIn (const SlotTrades& trades) { return std::ranges::find_if (trades, &SlotTrade::hasTrade)->price; }
 static bool canReturnInTime (int distance, int tradesToGo) { return 2 * distance < tradesToGo; }
 static int randomSpeed (uint64_t random) { static constexpr int speeds[] = { -1, -1, 0, 0, 1, 2, 2, 3 }; return speeds[random >> 58 & 7]; }

@@ -1,6 +1,7 @@
 #include "Exchange.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "Charts.h"
 #include "Clock.h"
@@ -13,6 +14,7 @@ namespace market
 {
 struct Exchange::Inside
 {
+    // Starts the exchange, with the prices that the files in its folder hold.
     explicit Inside (const Settings& settings)
         : clock (settings.start, settings.speed), files (settings.folder + "/bars", settings.log), model (files, settings.seed, clock.present().day)
     {
@@ -20,35 +22,29 @@ struct Exchange::Inside
             if (directory.find (code) == nullptr)
                 settings.log (code + ": no such security, file skipped");
         for (const auto& file : files.minuteFiles())
-            takeMinutesFromFile (file, settings);
-    }
-
-    // What was traded of a share on a day. None: it wasn't listed yet.
-    std::optional<DayBar> findDay (const Share& share, int day) const
-    {
-        const auto days = model.days (share, day, day);
-        return days.empty() ? std::nullopt : std::optional (days[0]);
+            storeMinutes (file, settings);
     }
 
     // Replaces the made-up prices of a share's day by those of a file.
-    void takeMinutesFromFile (const FixedHistory::MinuteFile& file, const Settings& settings)
+    void storeMinutes (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
         const auto* share = directory.findShare (file.code);
         const bool canBeTraded = share != nullptr && isTradingDay (file.day);
-        auto day = canBeTraded ? findDay (*share, tradingDayNumber (file.day)) : std::nullopt;
-        if (! day)
+        StoredDay day { .bar = canBeTraded ? findDay (model, *share, tradingDayNumber (file.day)) : DayBar() };
+        const bool wasListed = day.bar.day >= 0;
+        if (! wasListed)
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
-        const auto minutes = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, *day, share->key));
-        model.storeDay (*share, { *day, model.flowsOf (*share, *day), minutes });
+        day.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, share->key));
+        day.flows = model.flowsOf (*share, day.bar);
+        model.storeDay (*share, std::move (day));
     }
 
     // What a company gives for each share on an ex-rights day. The cash depends on the share's price on the day before.
     Dividend dividendOf (const Share& share, const ExRights& event) const
     {
-        const auto dayBefore = findDay (share, event.day - 1);
-        const int cashInPriceSteps = dayBefore ? event.cash (dayBefore->lastPrice()) : 0;
-        const double cash = dayBefore ? dayBefore->scale.price (cashInPriceSteps) : 0;
-        return { .day = midnightOf (event.day), .cash = cash, .newSharesPerTen = event.newSharesPerTen };
+        const auto dayBefore = findDay (model, share, event.day - 1);
+        const int cashInPriceSteps = event.cash (dayBefore.lastPrice());
+        return { .day = midnightOf (event.day), .cash = dayBefore.scale.price (cashInPriceSteps), .newSharesPerTen = event.newSharesPerTen };
     }
 
     // The quotes of shares, indices and sectors at a moment. Those of earlier days are left empty.
@@ -72,7 +68,7 @@ struct Exchange::Inside
         return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
     }
 
-    // The quotes of securities at a time, or the present ones if the time is still to come today.
+    // The quotes of securities at a time, or the present ones if it is still to come. Past ones need copies, as the originals hold the present day.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
         const auto moment = momentAt (time);
@@ -89,6 +85,7 @@ struct Exchange::Inside
     // Whether reading a list takes long. That is so for the first long one of each day: the others use what it has found.
     bool takesLong (size_t length, int day) { return length >= 1000 && dayOfLatestLongList.exchange (day) != day; }
 
+    static bool isTradedAfterHours (const Share& share) { return share.board == Board::star; }
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
 
     // Calls `read` for each share that was traded on the day of a time, and lists the results. Those of all other codes are empty.
@@ -101,9 +98,9 @@ struct Exchange::Inside
         parallelFor (codes.size(), [&] (size_t i)
         {
             const auto* share = directory.findShare (codes[i]);
-            const auto day = share != nullptr ? findDay (*share, moment->day) : std::nullopt;
-            if (day && day->traded)
-                list[i] = read (*share, *day, *moment);
+            const auto day = share != nullptr ? findDay (model, *share, moment->day) : DayBar();
+            if (day.traded)
+                list[i] = read (*share, day, *moment);
         });
         return list;
     }
@@ -111,16 +108,18 @@ struct Exchange::Inside
     // The latest moment of today at which a security may have changed.
     Progress latestChange (const std::string& code, const Present& present) const
     {
-        constexpr Progress startOfDay { 0, 0 }, startOfAuction { 0, 1 }, startOfTrade { 1, 0 };
+        constexpr Progress startOfDay { .minute = 0 }, startOfAuction { .minute = 0, .slots = 1 }, startOfTrade { .minute = 1 };
+        if (present.isTimeToClear())
+            return startOfDay;
+        if (present.progress.minute == 0)
+            return startOfAuction;
         const auto* share = directory.findShare (code);
-        const bool hasAuctionBegun = ! present.isTimeToClear(), hasTradeBegun = present.progress.minute > 0;
-        if (! hasTradeBegun)
-            return hasAuctionBegun ? startOfAuction : startOfDay;
         if (share != nullptr && shares.isAtRest (*share, present.day))
             return startOfTrade;
-        const bool isTradedAfterHours = share != nullptr && share->board == Board::star;
-        const int minutesAfterHours = isTradedAfterHours ? present.afterHoursMinutes : 0;
-        return { present.progress.minute + minutesAfterHours, present.progress.slots };
+        auto latest = present.progress;
+        if (share != nullptr && isTradedAfterHours (*share))
+            latest.minute += present.afterHoursMinutes;
+        return latest;
     }
 
     // What was traded of an index or a sector on one of the latest two days is the sum of its shares, unless its prices come from a file.
@@ -132,7 +131,8 @@ struct Exchange::Inside
         return { amounts.begin(), amounts.end() };
     }
 
-    void addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const;
+    bool mayBeSuspended (const Share& share) const { return ! model.isFromFile (share); }
+    void addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const;
 
     template <typename Fact> bool isTrueOf (const std::string& code, Fact fact) const    // false: the code is no share
     {
@@ -172,15 +172,15 @@ int64_t Exchange::now() const { return inside->clock.now(); }
 void    Exchange::moveClock (int64_t time, std::optional<double> speed) { inside->clock.move (time, speed); }
 int64_t Exchange::currentDay() const { return inside->clock.present().midnight; }
 
-// The day that the quotes of a security speak of: today, or, if its days are from a file, the latest day in the file that isn't to come.
+// The day that the quotes of a security speak of: today, or the latest day in its file, if it has one. Later days than today don't count.
 int64_t Exchange::currentDay (const std::string& code) const
 {
     const auto today = currentDay();
-    const auto* daysInFile = inside->files.fixedBarsOf (code);
-    if (daysInFile == nullptr)
-        return today;
-    const auto firstToCome = std::ranges::upper_bound (*daysInFile, today, {}, &FixedBar::time);
-    return firstToCome != daysInFile->begin() ? std::prev (firstToCome)->time : today;
+    if (const auto* daysInFile = inside->files.fixedBarsOf (code))
+        for (const auto& day : *daysInFile | std::views::reverse)
+            if (day.time <= today)
+                return day.time;
+    return today;
 }
 
 // Sets the clock to half a minute before the first auction of the next trading day.
@@ -272,12 +272,12 @@ uint64_t Exchange::changeCount (const std::string& code) const
 {
     if (find (code) == nullptr)
         return 0;
-    constexpr int minutesPerDay = 300, momentsPerMinute = 32, mostManualTrades = 0x10000;
+    constexpr int moreThanMinutesOfDay = 300, moreThanMomentsOfMinute = 32, moreThanManualTrades = 0x10000;
     const auto present = inside->clock.present();
     const auto latestChange = inside->latestChange (code, present);
-    const int minutesSoFar = present.day * minutesPerDay + latestChange.minute;
-    const int momentsSoFar = minutesSoFar * momentsPerMinute + latestChange.slots;
-    return static_cast<uint64_t> (momentsSoFar) * mostManualTrades + inside->shares.manualTradeCount();
+    const int minute = present.day * moreThanMinutesOfDay + latestChange.minute;
+    const int moment = minute * moreThanMomentsOfMinute + latestChange.slots;
+    return static_cast<uint64_t> (moment) * moreThanManualTrades + inside->shares.manualTradeCount();
 }
 
 std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) const
@@ -291,17 +291,18 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
     return inside->quotes.priceVolumes (code, inside->clock.present());
 }
 
-// The latest bars of a chart that end before a time, at most `count`. `hasEarlier` tells whether there are more.
+// The latest bars of a chart that end before a time, at most `count` of them. `hasEarlier` tells whether the chart has earlier ones.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
     Adjustment adjustment, bool* hasEarlier, size_t barsWithTrueRange) const
 {
     std::vector<v1::HisQuote> bars;
     if (const auto* info = find (code))
         bars = inside->charts.bars (*info, inside->clock.present(), { period, count, before, adjustment, barsWithTrueRange });
-    const size_t earlierBars = bars.size() > count ? bars.size() - count : 0;
-    bars.erase (bars.begin(), bars.begin() + static_cast<std::ptrdiff_t> (earlierBars));
+    const bool areTooMany = bars.size() > count;
+    if (areTooMany)
+        bars.erase (bars.begin(), bars.end() - static_cast<std::ptrdiff_t> (count));
     if (hasEarlier != nullptr)
-        *hasEarlier = earlierBars > 0;
+        *hasEarlier = areTooMany;
     return bars;
 }
 
@@ -323,16 +324,16 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
 }
 
 // For how many yuan a security was traded in each minute of a day.
-std::vector<double> Exchange::amounts (const std::string& code, int64_t day) const
+std::vector<double> Exchange::amounts (const std::string& code, int64_t midnight) const
 {
     if (find (code) == nullptr)
         return {};
     const auto present = inside->clock.present();
-    const int dayNumber = tradingDayNumber (day), group = inside->directory.findBlock (code);
-    if (inside->isSumOfShares (group, dayNumber, present.day))
-        return inside->sumOfShares (group, dayNumber, present);
+    const int day = tradingDayNumber (midnight), sector = inside->directory.findBlock (code);
+    if (inside->isSumOfShares (sector, day, present.day))
+        return inside->sumOfShares (sector, day, present);
     std::vector<double> amounts;
-    for (const auto& minute : minutes (code, day).minutes)
+    for (const auto& minute : minutes (code, midnight).minutes)
         amounts.push_back (minute.amount);
     return amounts;
 }
@@ -363,14 +364,14 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
 // The price of each share at a time, with other prices of that day.
 std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes, int64_t time) const
 {
-    return inside->readShares<SharePrices> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& moment) -> SharePrices
+    const auto readPrices = [&] (const Share& share, const DayBar& day, const Present& moment) -> SharePrices
     {
         const int latestMinute = moment.progress.minute - 1;
-        const int price = inside->isDayOver (share, moment) ? bar.close : inside->shares.findPrice (share, bar, latestMinute);
-        const auto& scale = bar.scale;
-        return { .price = scale.price (price), .open = scale.price (bar.open), .previousClose = scale.price (bar.previousClose),
-                 .limitUp = upperLimitOf (bar), .limitDown = lowerLimitOf (bar) };
-    });
+        const int price = inside->isDayOver (share, moment) ? day.close : inside->shares.findPrice (share, day, latestMinute);
+        return { .price = day.scale.price (price), .open = day.scale.price (day.open),
+                 .previousClose = day.scale.price (day.previousClose), .limitUp = upperLimitOf (day), .limitDown = lowerLimitOf (day) };
+    };
+    return inside->readShares<SharePrices> (codes, time, readPrices);
 }
 
 // What was traded of each share on a day until a time, in yuan.
@@ -485,21 +486,20 @@ static void addReports (std::vector<CompanyEvent>& list, const Company& company,
 }
 
 // Adds what happens to a company from one day to another: dividends, its listing, suspensions and reports.
-void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const
+void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const
 {
-    constexpr int daysAnnouncedAhead = 10;
-    const int firstTradingDay = std::max (1, firstTradingDayFrom (firstDay)), lastTradingDay = tradingDayNumber (lastDay);
-    for (const auto& event : model.exRights (share, firstTradingDay, std::min (lastTradingDay, today + daysAnnouncedAhead)))
+    const int oldestDayWithEvents = 1, latestAnnouncedDay = today + 10;
+    const int firstDay = std::max (oldestDayWithEvents, firstTradingDayFrom (firstMidnight)), lastDay = tradingDayNumber (lastMidnight);
+    for (const auto& event : model.exRights (share, firstDay, std::min (lastDay, latestAnnouncedDay)))
         if (const auto dividend = dividendOf (share, event); dividend.pays())
             list.push_back ({ .kind = CompanyEvent::Kind::exRights, .code = share.info->code, .day = dividend.day, .dividend = dividend });
-    const int listedDay = model.listedDay (share);
-    if (listedDay >= firstTradingDay && listedDay <= lastTradingDay)
+    const int listedDay = model.listedDay (share), dayAfterListing = listedDay + 1;
+    if (listedDay >= firstDay && listedDay <= lastDay)
         list.push_back ({ .kind = CompanyEvent::Kind::listing, .code = share.info->code, .day = midnightOf (listedDay) });
-    const bool mayBeSuspended = ! model.isFromFile (share);
-    if (mayBeSuspended)
-        addSuspensions (list, model, share, std::max (firstTradingDay, listedDay + 1), std::min (lastTradingDay, today));
+    if (mayBeSuspended (share))
+        addSuspensions (list, model, share, std::max (firstDay, dayAfterListing), std::min (lastDay, today));
     if (publishesReports (share))
-        addReports (list, company, share, firstDay, lastDay);
+        addReports (list, company, share, firstMidnight, lastMidnight);
 }
 
 // What happens to all companies, or to one of them, from one day to another, ordered by kind.

@@ -70,32 +70,36 @@ bool readMinute (int64_t day, std::string_view line, FixedBar& bar)
 
 struct File
 {
-    std::string code;
-    int64_t day = 0;                      // the day whose minutes the file holds; 0: it holds days
-    std::vector<FixedBar> bars;
-    std::string complaint;                // for the log
+    std::string code {};
+    bool holdsMinutes = false;            // of one day; else it holds days
+    int64_t day = 0;
+    std::vector<FixedBar> bars {};
+    std::vector<int> unreadableLines {};
+    std::string complaint {};             // for the log
 };
 
-// Reads all days or minutes of a file. Returns the numbers of the lines that can't be read, without a heading and empty lines.
-std::vector<int> readLines (std::istream& stream, File& file)
+constexpr std::string_view byteOrderMark = "\xef\xbb\xbf";
+bool startsWithDigit (std::string_view text) { return text.find_first_of ("0123456789") == 0; }
+
+// Reads all lines of a file with prices. Returns false if the file can't be read.
+bool readLines (const std::filesystem::path& path, File& file)
 {
-    std::vector<int> unreadable;
+    std::ifstream stream (path);
     std::string line;
     for (int number = 1; std::getline (stream, line); ++number)
     {
-        constexpr std::string_view markOfSpreadsheets = "\xef\xbb\xbf";         // at the beginning of their files
-        if (number == 1 && line.starts_with (markOfSpreadsheets))
-            line.erase (0, markOfSpreadsheets.size());
+        if (number == 1 && line.starts_with (byteOrderMark))
+            line.erase (0, byteOrderMark.size());
         FixedBar bar;
-        const bool holdsDays = file.day == 0, isReadable = holdsDays ? readDay (line, bar) : readMinute (file.day, line, bar);
+        const bool isReadable = file.holdsMinutes ? readMinute (file.day, line, bar) : readDay (line, bar);
         const bool isInOrder = file.bars.empty() || bar.time > file.bars.back().time;
-        const bool isHeading = number == 1 && line.find_first_of ("0123456789") != 0;
+        const bool isHeading = number == 1 && ! startsWithDigit (line);
         if (isReadable && isInOrder)
             file.bars.push_back (bar);
         else if (! line.empty() && ! isHeading)
-            unreadable.push_back (number);
+            file.unreadableLines.push_back (number);
     }
-    return unreadable;
+    return stream.is_open() && ! stream.bad();
 }
 
 // Numbers as a text: "3, 7, 12". Only the first ten are named.
@@ -108,59 +112,57 @@ std::string listOf (const std::vector<int>& numbers)
     return numbers.size() > mostNamed ? text + " and more" : text;
 }
 
+File skippedFile (const std::filesystem::path& path, const char* reason) { return { .complaint = path.string() + ": " + reason + ", file skipped" }; }
+
 // Reads "sh600000.csv", which holds the days of a security, or "sh600000-20240510.csv", the minutes of one day.
 File readFile (const std::filesystem::path& path)
 {
-    File result;
+    File file;
     const auto name = path.stem().string();
     const auto dash = name.find ('-');
-    const bool holdsMinutes = dash != std::string::npos;
-    result.code = runtime::upperCase (name.substr (0, dash));
-    if (holdsMinutes)
-        result.day = parseTime (name.substr (dash + 1));
-    if (holdsMinutes && result.day == 0)
-    {
-        result.complaint = "the name holds no date, file skipped";
-        return result;
-    }
-    std::ifstream stream (path);
-    const auto unreadable = readLines (stream, result);
-    if (! stream.is_open() || stream.bad())
-    {
-        result.bars.clear();
-        result.complaint = "can't be read, file skipped";
-    }
-    else if (result.bars.empty())
-        result.complaint = "no line can be read, file skipped";
-    else if (! unreadable.empty())
-        result.complaint = "unreadable, out of order or on no trading day since 2010, skipped: line " + listOf (unreadable);
-    return result;
+    file.code = runtime::upperCase (name.substr (0, dash));
+    file.holdsMinutes = dash != std::string::npos;
+    file.day = file.holdsMinutes ? parseTime (name.substr (dash + 1)) : 0;
+    if (file.holdsMinutes && file.day == 0)
+        return skippedFile (path, "the name holds no date");
+    if (! readLines (path, file))
+        return skippedFile (path, "can't be read");
+    if (file.bars.empty())
+        return skippedFile (path, "no line can be read");
+    if (! file.unreadableLines.empty())
+        file.complaint = path.string() + ": unreadable, out of order or on no trading day since 2010, skipped: line " + listOf (file.unreadableLines);
+    return file;
+}
+
+// Lists the files with prices in a folder, ordered by name.
+std::vector<std::filesystem::path> findFiles (const std::string& folder)
+{
+    std::vector<std::filesystem::path> paths;
+    std::error_code error;
+    for (std::filesystem::directory_iterator file (folder, error), end; ! error && file != end; file.increment (error))
+        if (file->path().extension() == ".csv")
+            paths.push_back (file->path());
+    std::sort (paths.begin(), paths.end());
+    return paths;
 }
 } // namespace
 
-// Reads a folder's files with days and minutes that the exchange shows instead of made-up ones. What is wrong with them goes to the log.
+// Reads the prices in a folder's files. What is wrong with a file goes to the log.
 FixedHistory::FixedHistory (const std::string& folder, const std::function<void (const std::string&)>& log)
 {
-    std::error_code error;
-    std::vector<std::filesystem::path> paths;
-    for (std::filesystem::directory_iterator i (folder, error), end; ! error && i != end; i.increment (error))
-        if (i->path().extension() == ".csv")
-            paths.push_back (i->path());
-    std::sort (paths.begin(), paths.end());
+    const auto paths = findFiles (folder);
     std::vector<File> files (paths.size());
     parallelFor (paths.size(), [&] (size_t i) { files[i] = readFile (paths[i]); });
-    for (size_t i = 0; i < files.size(); ++i)
+    for (auto& file : files)
     {
-        auto& [code, day, bars, complaint] = files[i];
-        if (! complaint.empty())
-            log (paths[i].string() + ": " + complaint);
-        if (bars.empty())
+        if (! file.complaint.empty())
+            log (file.complaint);
+        if (file.bars.empty())
             continue;
-        const bool holdsDays = day == 0;                 // else the minutes of this day
-        if (holdsDays)
-            days[code] = std::move (bars);
+        if (file.holdsMinutes)
+            minutes.push_back ({ file.code, file.day, std::move (file.bars) });
         else
-            minutes.push_back ({ code, day, std::move (bars) });
+            days[file.code] = std::move (file.bars);
     }
 }
 

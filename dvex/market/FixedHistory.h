@@ -16,7 +16,6 @@ struct FixedBar { int64_t time = 0; double open = 0, high = 0, low = 0, close = 
 class FixedHistory
 {
 public:
-    FixedHistory() = default;
     FixedHistory (const std::string& folder, const std::function<void (const std::string&)>& log);
 
     bool empty() const { return days.empty() && minutes.empty(); }

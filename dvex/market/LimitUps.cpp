@@ -12,15 +12,10 @@ constexpr double roundingError = 0.0005;  // prices that differ by less are equa
 // Whether a close is at the day's price limit. It may be a little off, as limits are rounded. If it is far `beyond` the limit, the day had none.
 static bool isAtLimit (double beyond, double previousClose) { return beyond > -0.0049 && beyond < previousClose / 100; }
 
-bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share)
-{
-    return isAtLimit (bar.close - bar.previousClose * (1 + share.limit), bar.previousClose);
-}
-
-bool isLimitDown (const v1::HisQuote& bar, const v1::ObjInfo& share)
-{
-    return isAtLimit (bar.previousClose * (1 - share.limit) - bar.close, bar.previousClose);
-}
+static double upperLimitOf (const v1::HisQuote& day, const v1::ObjInfo& share) { return day.previousClose * (1 + share.limit); }
+static double lowerLimitOf (const v1::HisQuote& day, const v1::ObjInfo& share) { return day.previousClose * (1 - share.limit); }
+bool isLimitUp (const v1::HisQuote& day, const v1::ObjInfo& share) { return isAtLimit (day.close - upperLimitOf (day, share), day.previousClose); }
+bool isLimitDown (const v1::HisQuote& day, const v1::ObjInfo& share) { return isAtLimit (lowerLimitOf (day, share) - day.close, day.previousClose); }
 
 // On how many trading days in a row a share closed at its upper limit, back from the latest day that was over at a time.
 int countLimitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time)
@@ -74,17 +69,17 @@ void LimitUps::updateLatestDay()
     latestDay = std::make_shared<Day> (Day { latestDay->midnight, std::move (events), std::move (sectors) });
 }
 
-// Lists each time that a share has reached its upper price limit, or fallen away from it, since the last look.
+// Lists each time that a share has reached its upper price limit, or broken away from it, since the last look.
 std::vector<LimitEvent> LimitUps::findNewEvents()
 {
     std::vector<LimitEvent> events;
-    for (auto& [code, share] : sharesAtLimit)
-        for (const auto& trade : exchange.ticks (code, share.latestTrade))
+    for (auto& share : sharesAtLimit | std::views::values)
+        for (const auto& trade : exchange.ticks (share.code, share.timeOfLatestTrade))
         {
-            const bool countedAsAtLimit = share.countsAsAtLimit;
+            const bool wasHeldAtLimit = share.isHeldAtLimit;
             share.update (trade);
-            if (share.countsAsAtLimit != countedAsAtLimit)
-                events.push_back ({ .code = code, .time = trade.time, .atLimit = share.countsAsAtLimit, .daysInRow = share.daysInRow,
+            if (share.isHeldAtLimit != wasHeldAtLimit)
+                events.push_back ({ .code = share.code, .time = trade.time, .atLimit = share.isHeldAtLimit, .daysInRow = share.daysInRow,
                                     .changePercent = 100 * (trade.price / share.previousClose - 1) });
         }
     std::ranges::sort (events, {}, [] (const auto& event) { return std::tie (event.time, event.code); });
@@ -115,15 +110,17 @@ static bool isLastingFall (const v1::Tick& trade, double limit)
 // Takes note of whether a share's next trade is at the upper price limit.
 void LimitUps::Share::update (const v1::Tick& trade)
 {
-    const bool isFirstOfDay = latestTrade == 0;
-    latestTrade = trade.time;
+    const bool isFirstTrade = timeOfLatestTrade == 0;
+    timeOfLatestTrade = trade.time;
     isAtLimit = trade.price >= limit - roundingError;
+    if (isFirstTrade)
+        openedAtLimit = isAtLimit;
     if (isAtLimit && firstTimeAtLimit == 0)
-    {
         firstTimeAtLimit = trade.time;
-        openedAtLimit = isFirstOfDay;
-    }
-    countsAsAtLimit = isAtLimit || (countsAsAtLimit && ! isLastingFall (trade, limit));
+    if (isAtLimit)
+        isHeldAtLimit = true;
+    else if (isLastingFall (trade, limit))
+        isHeldAtLimit = false;
 }
 
 // The shares that have been at their upper price limit today: first those still there, then those with the most days in a row, then the earliest.
@@ -138,24 +135,28 @@ std::vector<const LimitUps::Share*> LimitUps::rankLeaders() const
     return leadersFirst;
 }
 
-// Regions and very large sectors don't tell what their companies have in common.
-static bool isTooBroad (const v1::stBlock& sector) { return sector.kind == blockKinds::region || sector.members.size() > 300; }
+// Whether the companies of a sector have something in common that may explain why their shares rise together.
+static bool areCompaniesAlike (const v1::stBlock& sector) { return sector.kind != blockKinds::region && sector.members.size() <= 300; }
 
 // Counts the shares of each sector that have been at their upper price limit today, and names the one that leads them.
 std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
     std::map<std::string, LimitSector> sectors;
-    for (const auto* share : rankLeaders())
+    const auto leadersFirst = rankLeaders();
+    for (const auto* share : leadersFirst)
         for (const auto* sector : exchange.sectorsOf (share->code))
         {
-            if (isTooBroad (*sector))
+            if (! areCompaniesAlike (*sector))
                 continue;
             auto& counts = sectors[sector->code];
             if (counts.leader.empty())
                 counts = { .code = sector->code, .leader = share->code };
-            counts.stillAtLimit += share->isAtLimit ? 1 : 0;
-            counts.brokenAway += share->isAtLimit ? 0 : 1;
-            counts.reachedAfterOpening += share->isAtLimit && ! share->openedAtLimit ? 1 : 0;
+            if (share->isAtLimit)
+                ++counts.stillAtLimit;
+            else
+                ++counts.brokenAway;
+            if (share->isAtLimit && ! share->openedAtLimit)
+                ++counts.reachedAfterOpening;
         }
     return sectors;
 }

@@ -45,10 +45,10 @@ private:
         std::string code;
         double  limit = 0, previousClose = 0;
         int     daysInRow = 1;
-        int64_t latestTrade = 0;                     // time of the latest trade that was looked at; 0: none yet
+        int64_t timeOfLatestTrade = 0;               // of those that were looked at; 0: none yet
         int64_t firstTimeAtLimit = 0;                // time of the first trade at the limit; 0: none yet, as the highest price lay between two
         bool    openedAtLimit = false, isAtLimit = false;            // by its first and its latest trade
-        bool    countsAsAtLimit = false;             // has been there, and hasn't clearly fallen away since then
+        bool    isHeldAtLimit = false;               // has been there, and hasn't clearly fallen away since then
         void    update (const v1::Tick& trade);
     };
 

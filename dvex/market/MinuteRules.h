@@ -22,23 +22,23 @@ inline int64_t keptAmount (const Minute& m) { return (int64_t { m.high - m.low }
 inline int64_t leastAmount (const Minute& m) { return int64_t { m.low } * m.lots + keptAmount (m); }
 inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots - keptAmount (m); }
 
-// Dear shares are ordered and traded at some prices only, their levels: one in each stretch of 2^stretchBits steps. Extremes may lie between.
-inline int stretchBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
+// Expensive shares are ordered and traded at few prices only: one in each range of 2^rangeBits prices. Extremes may lie between.
+inline int rangeBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
 
-// The price of a level. Those of dear shares lie at random places, one in each stretch of 2^`bits` prices.
-inline int priceOfLevel (int level, int bits)
+// The only price at which a share is traded in a range of 2^`bits` prices. It is chosen at random.
+inline int tradedPriceInRange (int range, int bits)
 {
     if (bits == 0)
-        return level;
-    const auto randomPart = randomBits (static_cast<uint64_t> (level)) & ((1u << bits) - 1);
-    return (level << bits) + static_cast<int> (randomPart);
+        return range;
+    const uint64_t pricesInRange = uint64_t { 1 } << bits, randomPlace = randomBits (static_cast<uint64_t> (range)) % pricesInRange;
+    return (range << bits) + static_cast<int> (randomPlace);
 }
 
-// The price that is `count` levels above another one, or below it if `count` is negative.
+// The traded price that is `count` steps above another price, or below it if `count` is negative.
 inline int levelBeside (int price, int count)
 {
-    const int bits = stretchBits (price), level = price >> bits;
-    return count == 0 ? price : priceOfLevel (level + count, bits);
+    const int bits = rangeBits (price), range = price >> bits;
+    return count == 0 ? price : tradedPriceInRange (range + count, bits);
 }
 
 } // namespace market

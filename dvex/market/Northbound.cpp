@@ -11,13 +11,14 @@ namespace market
 {
 namespace
 {
-// Makes up how optimistic foreign investors are a minute later. Rising prices make them more so.
+// Makes up how optimistic foreign investors are a minute later: a little more so after prices have risen.
 double nextOptimism (double optimism, double usualOptimism, const v1::HisQuote& minute, uint64_t seedOfDay)
 {
     const double priceChange = minute.price / minute.previousClose - 1;
-    const double expectedOptimism = usualOptimism + 6 * priceChange;
+    const double optimismAtThesePrices = usualOptimism + 6 * priceChange;
+    const double slowlyAdjusted = 0.95 * optimism + 0.05 * optimismAtThesePrices;
     const double randomChange = 0.012 * randomNormal (seedOfDay, static_cast<uint64_t> (minute.time));
-    return 0.95 * optimism + 0.05 * expectedOptimism + randomChange;
+    return slowlyAdjusted + randomChange;
 }
 
 // Makes up how much money foreign investors trade in a minute: about a tenth of what everybody trades.
@@ -30,11 +31,12 @@ double makeUpTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
 
 // For how much of the money that they trade foreign investors buy shares: 20% to 80%. For the rest, they sell.
 double amountBought (double traded, double optimism) { return std::floor (traded * (0.5 + std::clamp (optimism, -0.6, 0.6) / 2)); }
+double makeUpOpenOrders (double boughtToday, uint64_t seedOfDay) { return std::floor (boughtToday * (0.03 + 0.02 * randomFraction (seedOfDay, 1))); }
 
-// Makes up how much money foreign investors have spent on shares and received for shares on a day, up to the end of each minute.
+// Makes up for how much money foreign investors have bought and sold shares on a day, up to the end of each minute.
 std::vector<NorthboundMinute> makeUpForeignTrade (std::span<const v1::HisQuote> minutes, uint64_t seedOfDay)
 {
-    const double usualOptimism = 0.05 * randomNormal (randomBits (seedOfDay)), openOrdersPerPurchase = 0.03 + 0.02 * randomFraction (seedOfDay, 1);
+    const double usualOptimism = 0.05 * randomNormal (randomBits (seedOfDay));
     double optimism = usualOptimism, totalBought = 0, totalSold = 0;
     std::vector<NorthboundMinute> totals;
     for (const auto& minute : minutes)
@@ -43,8 +45,8 @@ std::vector<NorthboundMinute> makeUpForeignTrade (std::span<const v1::HisQuote> 
         const double traded = makeUpTrade (minute, seedOfDay), bought = amountBought (traded, optimism);
         totalBought += bought;
         totalSold += traded - bought;
-        const double net = totalBought - totalSold, openOrders = std::floor (totalBought * openOrdersPerPurchase);
-        totals.push_back ({ .time = minute.time, .bought = totalBought, .sold = totalSold, .netWithOpenOrders = net + openOrders });
+        const double quotaUsed = totalBought - totalSold + makeUpOpenOrders (totalBought, seedOfDay);
+        totals.push_back ({ .time = minute.time, .bought = totalBought, .sold = totalSold, .quotaUsed = quotaUsed });
     }
     return totals;
 }
@@ -91,17 +93,17 @@ double volumeRatioOf (std::span<const v1::HisQuote> days)
     return static_cast<double> (days.back().volume) / std::max (1.0, averageVolume);
 }
 
-// Scores how much spoke for holding shares on the last of several days. They are those of Shanghai, and Shenzhen is taken to be alike.
+// Scores how much spoke for holding shares on the last of several days, judged by the Shanghai exchange alone.
 PositionScores assessLastDay (std::span<const v1::HisQuote> days, double priceEarnings)
 {
-    const auto& lastDay = days.back();
-    const double change = lastDay.close / days.last (2).front().close - 1;
-    const double netOfFiveDays = sumOf (days.last (5), [] (auto& day) { return mainForceNetOf (day); });
-    const int volume = scoreVolume (volumeRatioOf (days), change >= 0);
+    const auto &lastDay = days.back(), &dayBefore = days[days.size() - 2];
+    const double change = lastDay.close / dayBefore.close - 1;
+    const double netOfFiveDays = sumOf (days.last (5), [] (const auto& day) { return mainForceNetOf (day); });
+    const int volumeScore = scoreVolume (volumeRatioOf (days), change >= 0);
     return { .trend = scoreTrend (days), .fundamentals = scoreFundamentals (priceEarnings), .sentiment = scoreChange (change),
              .netOfFiveDays = scoreNetOfFiveDays (netOfFiveDays, lastDay.amount),
              .netOfDay = scoreNetOfDay (mainForceNetOf (lastDay), lastDay.amount),
-             .shanghaiVolume = volume, .shenzhenVolume = volume };
+             .shanghaiVolume = volumeScore, .shenzhenVolume = volumeScore };
 }
 
 // Scores how much speaks for holding shares today.
@@ -121,11 +123,12 @@ PositionScores assessToday (const Snapshot& shanghai, const Snapshot& shenzhen, 
 PositionScores assessNow (const Exchange& exchange)
 {
     const auto shanghai = exchange.snapshot (shanghaiIndex), shenzhen = exchange.snapshot (shenzhenIndex);
-    const auto latestDays = exchange.dayBars (shanghaiIndex, trendDays, exchange.now() + secondsPerDay);
-    const bool hasTradeBegun = shanghai.quote.last > 0, isDayBeforeKnown = latestDays.size() == trendDays;
-    if (! hasTradeBegun && isDayBeforeKnown)
-        return assessLastDay (latestDays, shanghai.quote.pe);
-    return assessToday (shanghai, shenzhen, latestDays);
+    const auto tomorrow = exchange.now() + secondsPerDay;
+    const auto daysUntilNow = exchange.dayBars (shanghaiIndex, trendDays, tomorrow);
+    const bool hasTradeBegun = shanghai.quote.last > 0, areEnoughDaysKnown = daysUntilNow.size() == trendDays;
+    if (! hasTradeBegun && areEnoughDaysKnown)
+        return assessLastDay (daysUntilNow, shanghai.quote.pe);
+    return assessToday (shanghai, shenzhen, daysUntilNow);
 }
 
 // How many tenths of one's money to hold in shares: 5 if as much speaks for them as against them.
@@ -167,13 +170,13 @@ PositionScores PositionAdvice::scores() const
 static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, size_t count, const v1::Dyna& today)
 {
     const auto days = exchange.dayBars (shanghaiIndex, trendDays + count, exchange.currentDay());
-    const double latestPrice = today.last > 0 ? today.last : today.previousClose;
+    const double priceToday = today.last > 0 ? today.last : today.previousClose;
     std::vector<PositionWeight> advice;
-    for (size_t length = trendDays + 1; length <= days.size(); ++length)
+    for (size_t i = trendDays; i < days.size(); ++i)
     {
-        const auto daysUntilThen = std::span (days).first (length);
-        const auto& day = daysUntilThen.back();
-        const double estimatedPriceEarnings = today.pe * day.close / latestPrice;
+        const auto& day = days[i];
+        const auto daysUntilThen = std::span (days).first (i + 1);
+        const double estimatedPriceEarnings = today.pe * day.close / priceToday;
         const auto scores = assessLastDay (daysUntilThen, estimatedPriceEarnings);
         advice.push_back ({ .time = day.time + clock_times::close, .tenths = advisedTenths (scores) });
     }
@@ -185,10 +188,10 @@ std::vector<PositionWeight> PositionAdvice::weights (size_t count) const
 {
     const auto today = exchange.snapshot (shanghaiIndex).quote;
     const bool hasTradeBegun = exchange.now() >= exchange.currentDay() + clock_times::open;
-    const size_t pastDays = hasTradeBegun ? count - 1 : count;
-    auto advice = adviceOfPastDays (exchange, pastDays, today);
-    if (hasTradeBegun)
-        advice.push_back ({ .time = startOfFiveMinutes (today.time), .tenths = advisedTenths (scores()) });
+    if (! hasTradeBegun)
+        return adviceOfPastDays (exchange, count, today);
+    auto advice = adviceOfPastDays (exchange, count - 1, today);
+    advice.push_back ({ .time = startOfFiveMinutes (today.time), .tenths = advisedTenths (scores()) });
     return advice;
 }
 } // namespace market

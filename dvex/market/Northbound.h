@@ -10,7 +10,7 @@ namespace market
 constexpr double northboundQuota = 5.2e10;               // yuan a day and channel
 
 enum class Channel { shanghai, shenzhen };
-struct NorthboundMinute { int64_t time = 0; double bought = 0, sold = 0, netWithOpenOrders = 0; };   // yuan, the day so far
+struct NorthboundMinute { int64_t time = 0; double bought = 0, sold = 0, quotaUsed = 0; };   // yuan, the day so far
 std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint64_t seed, Channel channel);  // today's minutes that are over
 
 // -100 to 100; the last four, up to 25 each, add up to the score of the money.

@@ -13,11 +13,11 @@ namespace
 struct Job
 {
     const std::function<void (size_t)>& work;
-    const size_t count;                   // of its parts
-    size_t begun = 0, done = 0;           // how many of them
-    std::exception_ptr failure {};
-    bool arePartsLeft() const { return begun < count; }
-    bool isDone() const { return done == count; }
+    const size_t partCount;
+    size_t partsBegun = 0, partsDone = 0;
+    std::exception_ptr error {};
+    bool arePartsLeft() const { return partsBegun < partCount; }
+    bool isDone() const { return partsDone == partCount; }
 };
 
 // Threads that wait for work. Whoever brings a job works on it, too, so that it gets done even if all threads are busy.
@@ -37,48 +37,48 @@ public:
     {
         std::unique_lock lock (mutex);
         jobsWithPartsLeft.push_back (&job);
-        const size_t helpersNeeded = job.count - 1;
-        for (size_t i = 0; i < helpersNeeded; ++i)
+        const size_t otherThreadsNeeded = job.partCount - 1;
+        for (size_t i = 0; i < otherThreadsNeeded; ++i)
             jobCame.notify_one();
         while (job.arePartsLeft())
-            runNextPartUnlocked (job, lock);
-        partDone.wait (lock, [&] { return job.isDone(); });
-        if (job.failure != nullptr)
-            std::rethrow_exception (job.failure);
+            runNextPart (job, lock);
+        jobDone.wait (lock, [&] { return job.isDone(); });
+        if (job.error != nullptr)
+            std::rethrow_exception (job.error);
     }
 
 private:
-    // Lets a thread work as long as the program runs, always on the latest job.
+    // Lets a thread work as long as the program runs. The latest job comes first, as an earlier one may be waiting for it.
     void workForever()
     {
         std::unique_lock lock (mutex);
         while (true)
         {
             jobCame.wait (lock, [this] { return ! jobsWithPartsLeft.empty(); });
-            runNextPartUnlocked (*jobsWithPartsLeft.back(), lock);
+            runNextPart (*jobsWithPartsLeft.back(), lock);
         }
     }
 
     // Runs the next part of a job. Meanwhile the lock is open, so that other threads can run other parts.
-    void runNextPartUnlocked (Job& job, std::unique_lock<std::mutex>& lock)
+    void runNextPart (Job& job, std::unique_lock<std::mutex>& lock)
     {
-        const auto part = job.begun++;
+        const size_t part = job.partsBegun++;
         if (! job.arePartsLeft())
             std::erase (jobsWithPartsLeft, &job);
         lock.unlock();
-        std::exception_ptr failure;
+        std::exception_ptr error;
         try { job.work (part); }
-        catch (...) { failure = std::current_exception(); }
+        catch (...) { error = std::current_exception(); }
         lock.lock();
-        if (failure != nullptr)
-            job.failure = failure;
-        ++job.done;
+        if (error != nullptr)
+            job.error = error;
+        ++job.partsDone;
         if (job.isDone())
-            partDone.notify_all();
+            jobDone.notify_all();
     }
 
     std::mutex mutex;
-    std::condition_variable jobCame, partDone;
+    std::condition_variable jobCame, jobDone;
     std::vector<Job*> jobsWithPartsLeft;  // that nobody has begun
 };
 } // namespace

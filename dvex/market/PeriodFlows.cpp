@@ -17,55 +17,51 @@ static std::vector<PeriodFlow> smallestFirst (std::vector<PeriodFlow> list)
 }
 
 PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDays& s, const Clock& c)
-    : directory (d), model (m), shares (s), clock (c)
-{
-}
+    : directory (d), model (m), shares (s), clock (c) {}
 
-// What large investors put into a share on a day, in yuan. None: it wasn't traded.
-std::optional<int64_t> PeriodFlows::netOfDay (const Share& share, const DayBar& bar, const Present& present) const
+static bool areInvestorsKnown (const Share& share) { return ! share.isBShare(); }
+static int64_t netInYuan (const Flows& flows, int64_t amount, const Scale& scale) { return mainForceNetOf (inWholeYuan (flows, scale, amount)); }
+static void add (std::optional<int64_t>& sum, std::optional<int64_t> amount) { if (amount) sum = sum.value_or (0) + *amount; }
+
+// How much more of a share large investors bought than sold on a day, in yuan. None: it wasn't traded.
+std::optional<int64_t> PeriodFlows::netOfDay (const Share& share, const DayBar& day, const Present& present) const
 {
-    if (! bar.traded)
+    if (! day.traded)
         return std::nullopt;
-    const bool isDayOver = bar.day < present.day || model.isFromFile (share);
-    if (isDayOver)
-        return mainForceNetOf (inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount));
+    const bool isWholeDayKnown = day.day < present.day || model.isFromFile (share);
+    if (isWholeDayKnown)
+        return netInYuan (model.flowsOf (share, day), day.amount, day.scale);
     const auto today = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
     if (! today.opened)
         return std::nullopt;
-    return mainForceNetOf (inWholeYuan (today.flows, bar.scale, today.amount));
+    return netInYuan (today.flows, today.amount, day.scale);
 }
 
-// What large investors put into each share from one day to another, in yuan. Of B shares, this isn't known.
-std::vector<std::optional<int64_t>> PeriodFlows::sumsOfShares (int64_t firstMidnight, int64_t lastMidnight) const
+// How much more of each share large investors bought than sold from one day to another, in yuan.
+std::vector<std::optional<int64_t>> PeriodFlows::netOfShares (int64_t firstMidnight, int64_t lastMidnight) const
 {
     const auto present = clock.present();
     const int oldestKnownDay = present.day - flowDays + 1;
     const int firstDay = std::max (oldestKnownDay, firstTradingDayFrom (firstMidnight));
     const int lastDay = std::min (present.day, tradingDayNumber (lastMidnight));
-    std::vector<std::optional<int64_t>> sums (directory.shares().size());
-    if (firstDay > lastDay)
-        return sums;
-    parallelFor (sums.size(), [&] (size_t number)
+    std::vector<std::optional<int64_t>> amounts (directory.shares().size());
+    parallelFor (amounts.size(), [&] (size_t i)
     {
-        const auto& share = directory.shares()[number];
-        if (share.isBShare())
-            return;
-        std::optional<int64_t> sum;
-        for (const auto& bar : model.days (share, firstDay, lastDay))
-            if (const auto net = netOfDay (share, bar, present))
-                sum = sum.value_or (0) + *net;
-        sums[number] = sum;
+        const auto& share = directory.shares()[i];
+        if (areInvestorsKnown (share))
+            for (const auto& day : model.days (share, firstDay, lastDay))
+                add (amounts[i], netOfDay (share, day, present));
     });
-    return sums;
+    return amounts;
 }
 
 std::vector<PeriodFlow> PeriodFlows::ofShares (int64_t firstDay, int64_t lastDay) const
 {
-    const auto sums = sumsOfShares (firstDay, lastDay);
+    const auto amounts = netOfShares (firstDay, lastDay);
     std::vector<PeriodFlow> list;
-    for (size_t i = 0; i < sums.size(); ++i)
-        if (sums[i])
-            list.push_back ({ directory.shares()[i].info->code, *sums[i] });
+    for (size_t i = 0; i < amounts.size(); ++i)
+        if (amounts[i])
+            list.push_back ({ directory.shares()[i].info->code, *amounts[i] });
     return smallestFirst (std::move (list));
 }
 
@@ -74,15 +70,14 @@ static std::optional<int64_t> sumOf (const std::vector<int>& shares, const std::
 {
     std::optional<int64_t> sum;
     for (const int share : shares)
-        if (const auto& amount = amounts[static_cast<size_t> (share)])
-            sum = sum.value_or (0) + *amount;
+        add (sum, amounts[static_cast<size_t> (share)]);
     return sum;
 }
 
 // What large investors put into each industry, region and theme from one day to another, the smallest amount first.
 std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstDay, int64_t lastDay) const
 {
-    const auto amountsOfShares = sumsOfShares (firstDay, lastDay);
+    const auto amountsOfShares = netOfShares (firstDay, lastDay);
     std::vector<PeriodFlow> list;
     for (const int kind : { blockKinds::industry, blockKinds::region, blockKinds::theme })
         for (const int sector : directory.sectorsOfKind (kind))

@@ -23,9 +23,9 @@ public:
     std::vector<PeriodFlow> ofSectors (int64_t firstDay, int64_t lastDay) const;      // sums of their members
 
 private:
-    using Sum = std::optional<int64_t>;                                               // in yuan; none: there was no trade
-    std::vector<Sum> sumsOfShares (int64_t firstDay, int64_t lastDay) const;
-    Sum netOfDay (const Share& share, const DayBar& bar, const Present& present) const;
+    using Net = std::optional<int64_t>;                                               // in yuan; none: there was no trade
+    std::vector<Net> netOfShares (int64_t firstMidnight, int64_t lastMidnight) const;
+    Net netOfDay (const Share& share, const DayBar& day, const Present& present) const;
 
     const Directory& directory;
     const DailyModel& model;

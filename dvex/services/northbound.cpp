@@ -21,16 +21,16 @@ Minutes minutesOf (Library& library, bool shanghai)
 std::string amountsOf (const Minutes& minutes)
 {
     const auto today = minutes.empty() ? market::NorthboundMinute() : minutes.back();
-    return json::Object { { "used_amt", today.netWithOpenOrders }, { "daily_amount_balance", market::northboundQuota - today.netWithOpenOrders },
+    return json::Object { { "used_amt", today.quotaUsed }, { "daily_amount_balance", market::northboundQuota - today.quotaUsed },
                           { "daily_amount_limit", market::northboundQuota }, { "total_amount", today.bought + today.sold },
                           { "buy_amount", today.bought }, { "sell_amount", today.sold },
-                          { "net_buy", today.bought - today.sold }, { "net_in", today.netWithOpenOrders } }.text();
+                          { "net_buy", today.bought - today.sold }, { "net_in", today.quotaUsed } }.text();
 }
 
 // A point of the line that shows how much more foreign investors have bought than sold.
 json::Object pointOf (const market::NorthboundMinute& minute)
 {
-    return { { "unix_trade_time", minute.time }, { "net_buy", minute.bought - minute.sold }, { "net_in", minute.netWithOpenOrders } };
+    return { { "unix_trade_time", minute.time }, { "net_buy", minute.bought - minute.sold }, { "net_in", minute.quotaUsed } };
 }
 
 // The line of the day so far, the newest point first.
