@@ -34,8 +34,10 @@ struct ExecutivePlan
 // One share shows users an example of each kind of purchase. All kinds of buyers buy it on the day before the exchange was started.
 bool isExample (const Share& share) { return share.scenario == Scenario::limitBroken; }
 bool isExampleDay (const DailyModel& model, const Share& share, int day) { return isExample (share) && day == model.programStartDay - 1; }
+bool isWatchedClosely (const DailyModel& model, const Share& share, int day) { return isExampleDay (model, share, day); }
 bool hasExamplePurchase (const DailyModel& m, const Share& s, int day) { return isExampleDay (m, s, day) || isExampleDay (m, s, day - 1); }
 
+bool mayMoveByTwentyPercent (const Share& share) { return share.limitPercent == 20; }    // in a day
 int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 * number & 0xff); }
 
 // Makes up what the executives of a company plan to trade within ten days: mostly nothing, seldom on several days or together.
@@ -192,8 +194,6 @@ double Buyers::deviationFromIndex (const Share& share, const DayBar& bar) const
     return hasHardlyMoved ? 0 : bar.change() - indexChange (share, bar.day);
 }
 
-static bool mayMoveByTwentyPercent (const Share& share) { return share.limitPercent == 20; }            // in a day
-static bool isWatchedClosely (const DailyModel& model, const Share& share, int day) { return isExampleDay (model, share, day); }
 // From which change, range and turnover on the exchange publishes who traded a share, and the reasons that it gives.
 struct PublicationRule { bool comparesWithIndex; double change, range, turnover; const char *riseText, *fallText, *rangeText, *turnoverText; };
 static constexpr PublicationRule usualRule { true, 0.07, 0.15, 0.2, "日涨幅偏离值达7%", "日跌幅偏离值达7%", "日振幅值达15%", "日换手率达20%" };
@@ -562,7 +562,7 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
 }
 
 // Success in the short term (the first condition) only counts on the newest day. Removes older purchases that meet no other condition.
-static void removeOutdated (std::vector<Purchase>& purchases, int64_t newestDay)
+static void removeOldShortTermSuccess (std::vector<Purchase>& purchases, int64_t newestDay)
 {
     for (auto& purchase : purchases)
         if (purchase.day != newestDay)
@@ -578,7 +578,7 @@ std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
     const auto firstDay = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
     auto list = purchases (kind, firstDay, newestDay, time);
     if (kind == Buyer::seats)
-        removeOutdated (list, newestDay);
+        removeOldShortTermSuccess (list, newestDay);
     return addUpByShare (list, newestDay);
 }
 

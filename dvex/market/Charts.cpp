@@ -166,7 +166,7 @@ static void fillLastMinute (FullDay& day)
     day.flowsSoFar.push_back (day.total->flows);
 }
 
-// Turns the minutes of an index or a sector into records for a chart.
+// Turns the minutes of an index or a sector into records for a chart. Each minute opens at the price before it, or as close to that as it came.
 static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minutes, int64_t midnight)
 {
     std::vector<v1::HisQuote> quotes;
@@ -287,12 +287,12 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
     if (! bar.traded)
         return {};
     const auto minutesOfDay = shares.path (share, bar);
-    const auto lastMinute = isWholeDayKnown (share, day, present) ? wholeDay : present.progress;
+    const auto progress = isWholeDayKnown (share, day, present) ? wholeDay : present.progress;
     std::vector<v1::HisQuote> chart;
     chart.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
-    addShareMinutes (*minutesOfDay, bar, lastMinute, chart);
+    addShareMinutes (*minutesOfDay, bar, progress, chart);
     if (areFlowsKnown (share, day, present))
-        fillShareFlows (share, bar, *minutesOfDay, lastMinute, chart);
+        fillShareFlows (share, bar, *minutesOfDay, progress, chart);
     if (isTradedAfterHours (share))
         addMinutesAfterHours (quotes, share, bar, afterHoursMinutesOn (day, present), chart);
     return { headOf (share.info->code, bar), std::move (chart) };
@@ -305,8 +305,8 @@ static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays&
     const auto now = present.progress;
     const auto total = blocks.snapshot (block, present.day, now, ShareDays::flows, withHighAndLow);
     const auto bar = dayOf (*total, present.day).bar;
-    FullDay today { .total = total, .minutes = blocks.minutes (block, present.day, now), .flowsSoFar = {} };
-    today.flowsSoFar = blocks.flowsByMinute (block, present.day, now.minute);
+    FullDay today { .total = total, .minutes = blocks.minutes (block, present.day, now),
+                    .flowsSoFar = blocks.flowsByMinute (block, present.day, now.minute) };
     if (hasMinuteBegun (now))
         fillLastMinute (today);
     return { headOf (info.code, bar), chartOf (info, today, present.midnight) };
