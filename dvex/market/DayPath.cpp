@@ -19,21 +19,31 @@ int lowerOfOpenAndClose (const DayBar& bar) { return std::min (bar.open, bar.clo
 double nearHigh (const DayBar& bar) { return higherOfOpenAndClose (bar) + 0.4 * (bar.high - higherOfOpenAndClose (bar)); }
 double nearLow (const DayBar& bar) { return lowerOfOpenAndClose (bar) - 0.4 * (lowerOfOpenAndClose (bar) - bar.low); }
 bool closesAtLimit (const DayBar& bar) { return bar.close == bar.upperLimit || bar.close == bar.lowerLimit; }
+bool movesToLimit (const DayBar& bar, DayPath::Kind kind) { return kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low; }
 int roundIntoRange (const DayBar& bar, double price) { return std::clamp (static_cast<int> (std::floor (price + 0.5)), bar.low, bar.high); }
 double reflectIntoRange (double price, double low, double high) { return std::clamp (2 * std::clamp (price, low, high) - price, low, high); }
-double stretchFor (int wantedHeight, double height) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
+double moderateStretch (int wantedHeight, double height) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
+double ratio (int64_t a, int64_t b) { return static_cast<double> (a) / static_cast<double> (b); }
+double moderateGrowth (double factor) { return std::clamp (factor, 0.4, 2.5); }
+double toleranceFor (const DayBar& bar) { return 0.05 + 0.002 * std::max (1, bar.high - bar.low); }
 double heightOfArc (int minute, int duration, double highest) { return highest * 4 / (duration * duration) * minute * (duration - minute); }
-void setRange (int firstPrice, Minute& m) { m.high = std::max (firstPrice, m.last); m.low = std::min (firstPrice, m.last); }
+double interpolate (double from, double to, int steps, int allSteps) { return from + (to - from) * steps / allSteps; }
 void setOnlyPrice (int price, Minute& minute) { minute.last = minute.high = minute.low = price; }
+void includePrice (int price, Minute& minute) { minute.high = std::max (minute.high, price); minute.low = std::min (minute.low, price); }
 Minute minuteWithoutTrade (int price) { return { .last = price, .high = price, .low = price }; }
-int within20Percent (int price, int64_t other) { return static_cast<int> (std::clamp<int64_t> (other, price * 4 / 5, price * 6 / 5)); }
+int averageRoundedDown (const Minute& m) { return static_cast<int> (std::clamp<int64_t> (m.amount / m.lots, m.last * 4 / 5, m.last * 6 / 5)); }
+int averageRoundedUp (const Minute& m) { return m.amount % m.lots == 0 ? averageRoundedDown (m) : averageRoundedDown (m) + 1; }
 int64_t nearestPossibleAmount (int64_t amount, const Minute& m) { return std::min (std::max (amount, leastAmount (m)), mostAmount (m)); }
-int64_t possibleChange (const Minute& m, bool isGrowing) { return (isGrowing ? mostAmount (m) : leastAmount (m)) - m.amount; }
+int firstPriceOf (int minute, const Minutes& minutes) { return PathView { minutes.data() }.firstPriceOf (minute); }
+int64_t estimateAmount (int64_t first, const Minute& m) { return nearestPossibleAmount ((first + m.last + m.high + m.low) * m.lots / 4, m); }
+int64_t possibleChange (const Minute& m, int64_t missingMoney) { return (missingMoney > 0 ? mostAmount (m) : leastAmount (m)) - m.amount; }
+int64_t noMoreThan (int64_t allowed, int64_t change) { return change > 0 ? std::min (change, allowed) : std::max (change, allowed); }
 std::span<Minute> withoutAuctions (Minutes& minutes) { return std::span (minutes).subspan (1, lastMinute - 1); }
 bool isBusy (const Minute& minute) { return minute.lots >= fewLots; }
 bool staysAtLimit (const DayBar& bar, const Minute& m) { return closesAtLimit (bar) && m.high == bar.close && m.low == bar.close; }
-bool isVeryBusy (const Minute& minute) { return minute.lots >= 40; }
+bool hasManyPrices (const DayBar& bar, const Minute& minute) { return minute.lots >= 40 && ! staysAtLimit (bar, minute); }
 uint32_t toLots (double count) { return static_cast<uint32_t> (std::min (count, 4e9)); }
+uint32_t nextHigherLots (double count) { return toLots (count + 1); }
 constexpr double extraVolume (double most, int minutesAway, double speed) { return minutesAway < 0 ? 0 : most * exponential (-minutesAway / speed); }
 
 // How much is usually traded in a minute, compared with others: most after the opening and the lunch break, and before the close.
@@ -67,9 +77,9 @@ struct FirstHour
     const uint64_t seed;
     const bool dayReachesLimit = bar.high == bar.upperLimit;
     const bool startsUpwards = dayReachesLimit || (seed >> 40 & 1) != 0;
-    const double firstTurn = 9 + upTo255 (20) % 12, secondTurn = firstTurn + 16 + upTo255 (30) % 12, end = secondTurn + 14;      // minutes
+    const double minuteOfTop = 9 + upTo255 (20) % 12, minuteOfBottom = minuteOfTop + 16 + upTo255 (30) % 12, minuteOfEnd = minuteOfBottom + 14;
     const double partOfWayUp = 0.88 + 0.18 * upTo255 (41) / 256, partOfWayDown = 0.88 + 0.18 * upTo255 (49) / 256;
-    const bool reachesHigh = partOfWayUp >= 1, reachesLow = partOfWayDown >= 1, isLowNext = (seed >> 57 & 1) == 0;
+    const bool missesHigh = partOfWayUp < 1, missesLow = partOfWayDown < 1, isLowNext = (seed >> 57 & 1) == 0;
     const double wayUp = dayReachesLimit ? 1.4 * (bar.high - bar.low) : partOfWayUp * (bar.high - bar.open);
     const double wayDown = dayReachesLimit ? wayUp : partOfWayDown * (bar.open - bar.low);
     int upTo255 (int firstBit) const { return static_cast<int> (seed >> firstBit & 0xff); }
@@ -77,11 +87,13 @@ struct FirstHour
     // A wave that rises from 0 to 1, falls to -1 and comes back to 0.
     double waveAt (int minute) const
     {
-        if (minute < firstTurn)
-            return minute / firstTurn;
-        if (minute < secondTurn)
-            return 1 - 2 * (minute - firstTurn) / (secondTurn - firstTurn);
-        return std::min (0.0, (minute - end) / (end - secondTurn));
+        if (minute < minuteOfTop)
+            return minute / minuteOfTop;
+        if (minute < minuteOfBottom)
+            return 1 - 2 * (minute - minuteOfTop) / (minuteOfBottom - minuteOfTop);
+        if (minute < minuteOfEnd)
+            return -(minuteOfEnd - minute) / (minuteOfEnd - minuteOfBottom);
+        return 0;
     }
 
     // How far the wave moves the price up, or down if it is below 0.
@@ -91,13 +103,14 @@ struct FirstHour
         return wave > 0 ? wave * wayUp : wave * wayDown;
     }
 
-    // Makes a random movement of the price smaller: late in the day if it reaches the price limit, and otherwise early in the day.
+    // Makes a random movement of the price smaller, so that the large ones of the first hour stand out.
     double makeSmaller (double movement, double movementBefore, int minute) const
     {
         if (dayReachesLimit)
             return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);
-        const double part = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
-        return movement * part + (movement - movementBefore) * (0.8 - part);
+        const double latestStep = movement - movementBefore;
+        const double partOfMovement = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
+        return movement * partOfMovement + latestStep * (0.8 - partOfMovement);
     }
 
     // Makes the random movements of a day's price smaller, and adds the large ones of the first hour.
@@ -111,9 +124,11 @@ struct FirstHour
 
 struct PricedMinute { double averagePrice; Minute* minute; };
 struct DayAverage { double price, volume; };
+struct MissingMoney { int64_t amount = 0, mostPossible = 0; };           // mostPossible: what the minutes of a day can take at their prices
+bool isTooMuch (const MissingMoney& m) { return std::abs (m.amount) > std::abs (m.mostPossible); }
+double partOfPossible (const MissingMoney& m) { return m.mostPossible == 0 ? 0 : std::clamp (ratio (m.amount, m.mostPossible), 0.0, 1.0); }
 struct Range { int least, most; };
-struct Extreme { int price; bool isReached; uint64_t random; };
-constexpr Range anyMinute { 4, 153 }, lateMorning { 62, 70 }, afternoon { 140, 160 };
+constexpr Range anyMinute { 4, 153 }, lateMorning { 62, 70 }, afternoon { 140, 160 }, minutesOfVisit { 24, 73 };
 int randomUpTo (int most, uint64_t random) { return static_cast<int> (random % static_cast<uint64_t> (most + 1)); }
 int pickFrom (Range range, uint64_t random) { return range.least + randomUpTo (range.most - range.least, random); }
 int pickMostlySmall (Range range, double luck) { return range.least + static_cast<int> ((range.most - range.least) * luck * luck); }
@@ -122,6 +137,7 @@ double randomStep (uint64_t random) { return (upTo65535 (random) + upTo65535 (ra
 double randomActivity (uint64_t random) { return upTo65535 (random >> 32) / 65536.0; }
 double randomDeviation (uint64_t random) { return 2.6 * (upTo65535 (random >> 48) / 65536.0 - 0.5); }
 double heightOf (const MinuteValues& curve) { return std::max (1e-9, std::ranges::max (curve)) - std::min (-1e-9, std::ranges::min (curve)); }
+uint64_t randomForLimit (uint64_t seed) { return randomBits (seed, 0x11d); }
 uint64_t randomBitsOfMinute (size_t minute, uint64_t seed) { return randomBits (seed + minute * 0x9e3779b97f4a7c15u); }
 } // namespace
 
@@ -132,8 +148,10 @@ struct DayPlan
     MinuteValues prices;                 // at the end of each minute, in price steps
     MinuteValues activity;               // how busy each minute is, from 0 to 1
     double highest, lowest;              // of all prices that a minute has had while the plan was made
-    void updateHighestAndLowest (double price) { highest = std::max (highest, price); lowest = std::min (lowest, price); }
+    void setPrice (int minute, double price) { prices[at (minute)] = price; highest = std::max (highest, price); lowest = std::min (lowest, price); }
     int leavesLimit = 0, returnsToLimit = tradingMinutesPerDay;          // minutes; before and after, the share stands at its limit
+    double averagePriceOf (size_t minute) const { return 0.5 * (prices[minute] + prices[minute - 1]); }
+    std::span<double> pricesAwayFromLimit() { return { prices.begin() + leavesLimit, prices.begin() + returnsToLimit }; }
     bool isAtLimit (size_t minute) const { return minute < at (leavesLimit) || minute >= at (returnsToLimit); }
 };
 
@@ -150,23 +168,23 @@ double usualPartOfVolume (Progress progress)
     static constexpr auto volumeBefore = findVolumeBeforeEachMinute();
     if (progress >= wholeDay)
         return 1;
-    const double before = volumeBefore[at (progress.minute)], inMinute = volumeBefore[at (progress.minute + 1)] - before;
-    return std::max (0.001, before + inMinute * progress.slots / slotsPerMinute);
+    const double atStartOfMinute = volumeBefore[at (progress.minute)], atEndOfMinute = volumeBefore[at (progress.minute + 1)];
+    return std::max (0.001, interpolate (atStartOfMinute, atEndOfMinute, progress.slots, slotsPerMinute));
 }
 
-// Makes the random movements of a price begin and end at 0, and nearly fill the day's price range.
+// Makes the random movements of a price begin and end at 0, and almost as high as the day's price range.
 static void fitMovements (const DayBar& bar, MinuteValues& movements)
 {
     const double start = movements.front(), risePerMinute = (movements.back() - start) / lastMinute;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
         movements[at (m)] -= start + risePerMinute * m;
-    const double wantedHeight = 0.95 * (bar.high - bar.low), stretch = wantedHeight / heightOf (movements);
+    const double almostWholeRange = 0.95 * (bar.high - bar.low), stretch = almostWholeRange / heightOf (movements);
     for (auto& movement : movements)
         movement *= stretch;
 }
 
 // Makes up at random how busy the minutes of a day are, and how its price moves. It partly follows the market.
-static DayPlan drawMovements (uint64_t seed, const IntradayShape& market)
+static DayPlan makeRandomMovements (uint64_t seed, const IntradayShape& market)
 {
     DayPlan plan;
     double movementSinceOpen = 0;
@@ -181,46 +199,43 @@ static DayPlan drawMovements (uint64_t seed, const IntradayShape& market)
     return plan;
 }
 
-// Leads the price of a simulated day to `target` and back, along an arc.
-static void leadTo (int target, uint64_t random, Range firstMinutes, DayPlan& plan)
+// Lets the price of a simulated day rise or fall to `target` and come back. This begins in one of `firstMinutes`.
+static void visitPrice (int target, Range firstMinutes, uint64_t random, DayPlan& plan)
 {
-    const int duration = pickFrom ({ 24, 73 }, random), firstMinute = pickFrom (firstMinutes, random >> 16), middle = firstMinute + duration / 2;
-    const double distance = target - plan.prices[at (middle)];
+    const int duration = pickFrom (minutesOfVisit, random), firstMinute = pickFrom (firstMinutes, random >> 16);
+    const double distance = target - plan.prices[at (firstMinute + duration / 2)];
     for (int m = 0; m <= duration; ++m)
-    {
-        auto& price = plan.prices[at (firstMinute + m)];
-        price += heightOfArc (m, duration, distance);
-        plan.updateHighestAndLowest (price);
-    }
+        plan.setPrice (firstMinute + m, plan.prices[at (firstMinute + m)] + heightOfArc (m, duration, distance));
 }
+static void visitHigh (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.high, firstMinutes, seed >> 8, plan); }
+static void visitLow (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.low, firstMinutes, seed >> 16, plan); }
 
-// Leads the price of a simulated day to its highest and lowest price, unless it has already come near them.
-static void reachBothSides (const DayBar& bar, uint64_t seed, DayPlan& plan)
+// Lets the price of a simulated day go to its highest and its lowest price, unless it has already come near them.
+static void visitHighAndLow (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     if (plan.highest < nearHigh (bar))
-        leadTo (bar.high, seed >> 8, anyMinute, plan);
+        visitHigh (bar, anyMinute, seed, plan);
     if (plan.lowest > nearLow (bar))
-        leadTo (bar.low, seed >> 16, anyMinute, plan);
+        visitLow (bar, anyMinute, seed, plan);
 }
 
-// Leads the price of a lively day to its highest and lowest price, if these weren't reached in the first hour.
-static void reachRestOfRange (const DayBar& bar, uint64_t seed, const FirstHour& firstHour, DayPlan& plan)
+// Lets the price of a simulated day go to its highest and its lowest price after the first hour, unless it was there in that hour.
+static void visitHighAndLowLater (const DayBar& bar, uint64_t seed, const FirstHour& firstHour, DayPlan& plan)
 {
-    Extreme first { bar.high, firstHour.reachesHigh, seed >> 8 }, second { bar.low, firstHour.reachesLow, seed >> 16 };
-    if (firstHour.isLowNext)
-        std::swap (first, second);
-    if (! first.isReached)
-        leadTo (first.price, first.random, lateMorning, plan);
-    if (! second.isReached)
-        leadTo (second.price, second.random, afternoon, plan);
+    if (firstHour.missesLow && firstHour.isLowNext)
+        visitLow (bar, lateMorning, seed, plan);
+    if (firstHour.missesHigh)
+        visitHigh (bar, firstHour.isLowNext ? afternoon : lateMorning, seed, plan);
+    if (firstHour.missesLow && ! firstHour.isLowNext)
+        visitLow (bar, afternoon, seed, plan);
 }
 
-// Makes the prices of a simulated day fill the range between its lowest and highest price.
+// Stretches the prices of a simulated day moderately towards its highest and lowest price. Those still beyond are reflected into the range.
 static void fillRange (const DayBar& bar, DayPlan& plan)
 {
     const int upper = higherOfOpenAndClose (bar), lower = lowerOfOpenAndClose (bar);
-    const double stretchAbove = stretchFor (bar.high - upper, plan.highest - upper);
-    const double stretchBelow = stretchFor (lower - bar.low, lower - plan.lowest);
+    const double stretchAbove = moderateStretch (bar.high - upper, plan.highest - upper);
+    const double stretchBelow = moderateStretch (lower - bar.low, lower - plan.lowest);
     for (auto& price : plan.prices)
     {
         if (price > upper)
@@ -231,84 +246,73 @@ static void fillRange (const DayBar& bar, DayPlan& plan)
     }
 }
 
-// Copies a series of prices into fewer minutes by leaving some out, but never the one that is farthest from the day's price limit.
+// Copies prices into fewer minutes by leaving some out, but keeps the largest move away from `limit`.
 static void shorten (std::span<const double> prices, int limit, std::span<double> fewerMinutes)
 {
-    const size_t length = prices.size(), newLength = fewerMinutes.size();
-    for (size_t m = 0; m < newLength; ++m)
-        fewerMinutes[m] = prices[m * length / newLength];
+    for (size_t m = 0; m < fewerMinutes.size(); ++m)
+        fewerMinutes[m] = prices[m * prices.size() / fewerMinutes.size()];
     const auto distance = [&] (double price) { return std::abs (price - limit); };
     const auto farthest = static_cast<size_t> (std::ranges::max_element (prices, {}, distance) - prices.begin());
-    fewerMinutes[farthest * newLength / length] = prices[farthest];
+    fewerMinutes[farthest * fewerMinutes.size() / prices.size()] = prices[farthest];
 }
 
-// The first minute after the opening in which a made-up price comes to the day's price limit. If none does: the number of minutes in a day.
-static int firstMinuteAtLimit (int limit, const MinuteValues& prices)
+// The prices of a simulated share until it reaches its price limit. If it leaves the limit again, these are all but the last price of the day.
+static std::vector<double> pricesUntilLimit (int limit, bool leavesAgain, const MinuteValues& prices)
 {
-    const auto isAtLimit = [&] (double price) { return std::abs (price - limit) < 0.5; };        // when rounded to a whole price step
-    return static_cast<int> (std::find_if (prices.begin() + 1, prices.end(), isAtLimit) - prices.begin());
+    const auto isAtLimit = [&] (double price) { return std::abs (price - limit) < 0.5; };
+    const auto afterOpening = prices.begin() + 1, lastPrice = prices.end() - 1;
+    return { prices.begin(), leavesAgain ? lastPrice : std::find_if (afterOpening, prices.end(), isAtLimit) };
 }
 
-// Keeps the price of a simulated share at its limit, but for some minutes. These get the prices of the day's first `movingMinutes`.
-static void stayAtLimit (int limit, int movingMinutes, DayPlan& plan)
+// Lets a simulated share that closes at its price limit stand there all day, except for some minutes.
+static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
-    const auto oldPrices = plan.prices;
-    plan.prices.fill (limit);
-    const std::span minutesAway (plan.prices.begin() + plan.leavesLimit, plan.prices.begin() + plan.returnsToLimit);
-    shorten (std::span (oldPrices).first (at (movingMinutes)), limit, minutesAway);
-}
-
-// Lets a simulated share that closes at its price limit stand there for most of the day.
-static void holdLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
-{
-    constexpr int timesAtLimit = 0x11d, latestToLeave = 89, fewestMinutes = 8, mostIfItOpensThere = 48;
-    const auto random = randomBits (seed, timesAtLimit);
+    constexpr int latestToLeave = 89, fewestMinutesAway = 8, mostIfItLeavesLater = 48;
+    const auto random = randomForLimit (seed);
     const bool opensAtLimit = bar.open == bar.close, leavesAgain = opensAtLimit || random % 4 == 0;
-    const int movingMinutes = leavesAgain ? lastMinute : firstMinuteAtLimit (bar.close, plan.prices);
+    const auto movingPrices = pricesUntilLimit (bar.close, leavesAgain, plan.prices);
     plan.leavesLimit = opensAtLimit ? randomUpTo (latestToLeave, random) : 0;
-    const Range minutesAway { fewestMinutes, plan.leavesLimit > 0 ? mostIfItOpensThere : std::max (fewestMinutes, movingMinutes) };
-    plan.returnsToLimit = plan.leavesLimit + pickMostlySmall (minutesAway, randomFraction (randomBits (random)));
-    stayAtLimit (bar.close, movingMinutes, plan);
+    const int mostMinutesAway = plan.leavesLimit > 0 ? mostIfItLeavesLater : std::max (fewestMinutesAway, static_cast<int> (movingPrices.size()));
+    const int minutesAway = pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, randomFraction (randomBits (random)));
+    plan.returnsToLimit = plan.leavesLimit + minutesAway;
+    plan.prices.fill (bar.close);
+    shorten (movingPrices, bar.close, plan.pricesAwayFromLimit());
 }
 
 // Makes up the prices of a simulated day: a straight line from open to close, with random movements around it.
-static void drawPrices (const DayBar& bar, DayPlan& plan)
+static void makePrices (const DayBar& bar, DayPlan& plan)
 {
     plan.highest = higherOfOpenAndClose (bar);
     plan.lowest = lowerOfOpenAndClose (bar);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
-    {
-        const double line = bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
-        plan.prices[at (m)] = line + plan.movements[at (m)];
-        plan.updateHighestAndLowest (plan.prices[at (m)]);
-    }
+        plan.setPrice (m, interpolate (bar.open, bar.close, m, lastMinute) + plan.movements[at (m)]);
 }
-static void drawUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { drawPrices (bar, plan); reachBothSides (bar, seed, plan); }
+static void makeUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { makePrices (bar, plan); visitHighAndLow (bar, seed, plan); }
 
 // Makes up the prices of a day that shows users large moves in its first hour.
-static void drawLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
+static void makeLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     const FirstHour firstHour { bar, seed };
     firstHour.addTo (plan.movements);
-    drawPrices (bar, plan);
+    makePrices (bar, plan);
     if (firstHour.dayReachesLimit)
-        reachBothSides (bar, seed, plan);
+        visitHighAndLow (bar, seed, plan);
     else
-        reachRestOfRange (bar, seed, firstHour, plan);
+        visitHighAndLowLater (bar, seed, firstHour, plan);
 }
 
 // Makes up the price of each minute of a simulated day, from its open to its close.
 static DayPlan planDay (const DayBar& bar, uint64_t seed, const IntradayShape& market, DayPath::Kind kind)
 {
-    auto plan = drawMovements (seed, market);
+    auto plan = makeRandomMovements (seed, market);
     fitMovements (bar, plan.movements);
     if (kind == DayPath::Kind::lively)
-        drawLivelyPrices (bar, seed, plan);
+        makeLivelyPrices (bar, seed, plan);
     else
-        drawUsualPrices (bar, seed, plan);
+        makeUsualPrices (bar, seed, plan);
     fillRange (bar, plan);
-    if (kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low)
-        holdLimit (bar, seed, plan);
+    if (movesToLimit (bar, kind))
+        stayAtLimit (bar, seed, plan);
     return plan;
 }
 
@@ -324,34 +328,32 @@ static DayAverage averageOf (const MinuteValues& prices, const MinuteValues& vol
     return { .price = turnover / volumeOfDay, .volume = volumeOfDay };
 }
 
-// Raises the average price of a day's trades: minutes with high prices get more volume, and the others less. A negative rise lowers it.
-static void raiseAverage (double rise, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
+// Changes the average price of a day's trades by about `change`. To raise it, minutes with high prices get more volume, and the others less.
+static void changeAverage (double change, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
 {
     double squaredDistances = 0;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
         squaredDistances += volumes[m] * (prices[m] - average.price) * (prices[m] - average.price);
     if (squaredDistances < 0.001 * average.volume)
         return;
-    const double growthPerStep = rise * average.volume / squaredDistances;
+    const double growthPerStep = change * average.volume / squaredDistances;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        volumes[m] *= std::clamp (1 + growthPerStep * (prices[m] - average.price), 0.4, 2.5);
+        volumes[m] *= moderateGrowth (1 + growthPerStep * (prices[m] - average.price));
 }
 
 // Moves volume between the minutes of a simulated day until the average price of its trades is nearly right.
 static void meetAveragePrice (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
 {
-    const double wantedPrice = static_cast<double> (bar.amount) / static_cast<double> (bar.lots);
-    const double tolerance = 0.05 + 0.002 * std::max (1, bar.high - bar.low);
+    const double rightPrice = ratio (bar.amount, bar.lots);
     auto prices = plan.prices;
     for (size_t m = openingAuction + 1; m < closingAuction; ++m)
-        prices[m] = 0.5 * (plan.prices[m] + plan.prices[m - 1]);
+        prices[m] = plan.averagePriceOf (m);
     for (int attempt = 0; attempt < 24; ++attempt)
     {
         const auto average = averageOf (prices, volumes);
-        const double missingRise = wantedPrice - average.price;
-        if (std::abs (missingRise) < tolerance)
+        if (std::abs (rightPrice - average.price) < toleranceFor (bar))
             return;
-        raiseAverage (missingRise, average, prices, volumes);
+        changeAverage (rightPrice - average.price, average, prices, volumes);
     }
 }
 
@@ -392,7 +394,7 @@ static int64_t lotsUntil (double partOfVolume, int64_t lotsOfDay)
     return std::clamp<int64_t> (static_cast<int64_t> (static_cast<double> (lotsOfDay) * partOfVolume), 1, lotsOfDay - 1);
 }
 
-// Divides a day's lots among its minutes, in proportion to their volumes. The opening and the closing auction get at least one lot each.
+// Divides a day's lots among its minutes, in proportion to their volumes. The closing auction gets the rest.
 static Minutes divideLots (int64_t lotsOfDay, const MinuteValues& volumes)
 {
     const double volumeOfDay = std::accumulate (volumes.begin(), volumes.end(), 0.0);
@@ -432,26 +434,23 @@ int DayPath::findPrice (const DayBar& bar, uint64_t seed, const IntradayShape& m
     return minute == openingAuction ? bar.open : roundIntoRange (bar, plan.prices[at (minute)]);
 }
 
-// Lets the price of a busy minute go a little beyond its first and last one.
+// Lets the price of a minute go a little beyond its first and last one.
 static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
 {
-    const int mostSteps = 1 + (bar.high - bar.low) / 60;
-    minute.high = std::min (bar.high, minute.high + randomUpTo (mostSteps, random));
-    minute.low = std::max (bar.low, minute.low - randomUpTo (mostSteps, random >> 20));
+    const int littleWay = 1 + (bar.high - bar.low) / 60;
+    minute.high = std::min (bar.high, minute.high + randomUpTo (littleWay, random));
+    minute.low = std::max (bar.low, minute.low - randomUpTo (littleWay, random >> 20));
 }
 
-// Lets one minute of a simulated day reach its highest price, and one its lowest, unless the day opens or closes there.
-static void reachExtremes (const DayBar& bar, Minutes& minutes)
+// Lets one busy minute of a simulated day reach its highest price, and one its lowest, unless the day opens or closes there.
+static void reachExtremes (const DayBar& bar, std::span<Minute> minutes)
 {
-    const auto candidates = withoutAuctions (minutes);
-    auto busyMinutes = candidates | std::views::filter (isBusy);
-    auto& busiest = *std::ranges::max_element (candidates, {}, &Minute::lots);
-    auto& highest = busyMinutes.empty() ? busiest : *std::ranges::max_element (busyMinutes, {}, &Minute::high);
-    auto& lowest = busyMinutes.empty() ? busiest : *std::ranges::min_element (busyMinutes, {}, &Minute::low);
+    const auto& busiest = *std::ranges::max_element (minutes, {}, &Minute::lots);
+    auto busyMinutes = minutes | std::views::filter ([&] (const Minute& minute) { return isBusy (minute) || &minute == &busiest; });
     if (bar.high > higherOfOpenAndClose (bar))
-        highest.high = bar.high;
+        std::ranges::max_element (busyMinutes, {}, &Minute::high)->high = bar.high;
     if (bar.low < lowerOfOpenAndClose (bar))
-        lowest.low = bar.low;
+        std::ranges::min_element (busyMinutes, {}, &Minute::low)->low = bar.low;
 }
 
 // Gives each minute of a simulated day its last, highest and lowest price.
@@ -461,14 +460,15 @@ static void placePrices (const DayBar& bar, const DayPlan& plan, uint64_t seed, 
     setOnlyPrice (bar.close, minutes[closingAuction]);
     for (size_t m = openingAuction + 1; m < closingAuction; ++m)
     {
-        auto& minute = minutes[m];
         const int priceBefore = minutes[m - 1].last;
-        minute.last = minute.lots > 0 ? roundIntoRange (bar, plan.prices[m]) : priceBefore;
-        setRange (isBusy (minute) ? priceBefore : minute.last, minute);
-        if (isVeryBusy (minute) && ! staysAtLimit (bar, minute))
+        auto& minute = minutes[m];
+        setOnlyPrice (minute.lots > 0 ? roundIntoRange (bar, plan.prices[m]) : priceBefore, minute);
+        if (isBusy (minute))
+            includePrice (priceBefore, minute);
+        if (hasManyPrices (bar, minute))
             widenRange (bar, randomBits (seed, m), minute);
     }
-    reachExtremes (bar, minutes);
+    reachExtremes (bar, withoutAuctions (minutes));
 }
 
 // Divides an index's turnover of a simulated day among its minutes, in proportion to their volume.
@@ -478,25 +478,25 @@ static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
     for (auto& minute : minutes)
     {
         lotsSoFar += minute.lots;
-        const double partOfDay = static_cast<double> (lotsSoFar) / static_cast<double> (bar.lots);
-        const auto amountSoFar = static_cast<int64_t> (static_cast<double> (bar.amount) * partOfDay);
+        const auto amountSoFar = static_cast<int64_t> (static_cast<double> (bar.amount) * ratio (lotsSoFar, bar.lots));
         minute.amount = amountSoFar - amountBefore;
         amountBefore = amountSoFar;
     }
 }
 
-// Makes up the turnover of each minute from its average price. Returns that of the whole day.
-static int64_t payAveragePrices (Minutes& minutes)
+// Estimates the turnover of each minute from its prices. Returns how much is missing to that of the day, and how much the minutes can still take.
+static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
 {
-    int64_t turnover = 0;
+    MissingMoney missing { .amount = bar.amount };
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[at (m)];
-        const int64_t sumOfFourPrices = int64_t { PathView { minutes.data() }.firstPriceOf (m) } + minute.last + minute.high + minute.low;
-        minute.amount = nearestPossibleAmount (sumOfFourPrices * minute.lots / 4, minute);
-        turnover += minute.amount;
+        minute.amount = estimateAmount (firstPriceOf (m, minutes), minute);
+        missing.amount -= minute.amount;
     }
-    return turnover;
+    for (const auto& minute : minutes)
+        missing.mostPossible += possibleChange (minute, missing.amount);
+    return missing;
 }
 
 // How many lots a minute can give away or take, so that a busy minute stays busy, and another one doesn't become busy.
@@ -520,60 +520,50 @@ static double moveLotsBetween (const PricedMinute& giver, const PricedMinute& ta
     const double changePerLot = std::abs (taker.averagePrice - giver.averagePrice);
     if (changePerLot <= 0)
         return 0;
-    const auto enoughLots = toLots (wantedChange / changePerLot + 1);
+    const auto enoughLots = nextHigherLots (wantedChange / changePerLot);
     const auto lots = std::min ({ enoughLots, lotsToGive (*giver.minute), lotsToTake (*taker.minute) });
     giver.minute->lots -= lots;
     taker.minute->lots += lots;
     return changePerLot * lots;
 }
 
-// Moves lots from cheap minutes to expensive ones, so that the day's turnover grows by `missingMoney`. If it is below 0, they move back.
-static void moveLots (int64_t missingMoney, Minutes& minutes)
+// Moves lots from cheap minutes to expensive ones until the day's turnover has grown by `wantedChange`. If that is below 0, they move back.
+static void moveLots (int64_t wantedChange, Minutes& minutes)
 {
-    const auto sorted = sortByPrice (withoutAuctions (minutes), missingMoney > 0);
-    double stillMissing = std::abs (static_cast<double> (missingMoney));
-    for (size_t i = 0; i < sorted.size() / 2 && stillMissing > 0; ++i)
-        stillMissing -= moveLotsBetween (sorted[i], sorted[sorted.size() - 1 - i], stillMissing);
+    const bool isCheapestFirst = wantedChange > 0;
+    const auto sorted = sortByPrice (withoutAuctions (minutes), isCheapestFirst);
+    double changeLeft = std::abs (static_cast<double> (wantedChange));
+    for (int giver = 0, taker = static_cast<int> (sorted.size()) - 1; giver < taker && changeLeft > 0; ++giver, --taker)
+        changeLeft -= moveLotsBetween (sorted[at (giver)], sorted[at (taker)], changeLeft);
 }
 
 // Adds missing money to the turnover of the minutes, up to a part of what their prices allow. Returns how much is still missing.
-static int64_t addMoney (int64_t missingMoney, double part, Minutes& minutes)
+static int64_t addMoney (int64_t missingMoney, double partOfPossible, Minutes& minutes)
 {
     for (auto& minute : minutes)
     {
-        const auto limit = static_cast<int64_t> (part * static_cast<double> (possibleChange (minute, missingMoney > 0)));
-        const auto change = missingMoney > 0 ? std::min (limit, missingMoney) : std::max (limit, missingMoney);
+        const auto allowed = static_cast<int64_t> (partOfPossible * static_cast<double> (possibleChange (minute, missingMoney)));
+        const auto change = noMoreThan (allowed, missingMoney);
         minute.amount += change;
         missingMoney -= change;
     }
     return missingMoney;
 }
 
-// By how much the turnover of a day's minutes can grow without a change of their prices, or shrink.
-static int64_t possibleChangeOfDay (const Minutes& minutes, bool isGrowing)
-{
-    int64_t sum = 0;
-    for (const auto& minute : minutes)
-        sum += possibleChange (minute, isGrowing);
-    return sum;
-}
-
 // Makes up how much money was paid in each minute of a simulated day. Returns how much of the day's turnover no minute could take.
 static int64_t placeAmounts (const DayBar& bar, Minutes& minutes)
 {
-    auto missingMoney = bar.amount - payAveragePrices (minutes), possible = possibleChangeOfDay (minutes, missingMoney > 0);
-    for (int attempt = 0; attempt < 20 && std::abs (missingMoney) > std::abs (possible); ++attempt)
+    auto missing = estimateAmounts (bar, minutes);
+    for (int attempt = 0; attempt < 20 && isTooMuch (missing); ++attempt)
     {
-        moveLots (missingMoney - possible / 2, minutes);
-        missingMoney = bar.amount - payAveragePrices (minutes);
-        possible = possibleChangeOfDay (minutes, missingMoney > 0);
+        moveLots (missing.amount - missing.mostPossible / 2, minutes);
+        missing = estimateAmounts (bar, minutes);
     }
-    const double part = possible != 0 ? std::clamp (static_cast<double> (missingMoney) / static_cast<double> (possible), 0.0, 1.0) : 0;
-    const auto restFromRounding = addMoney (missingMoney, part, minutes);
+    const auto restFromRounding = addMoney (missing.amount, partOfPossible (missing), minutes);
     return addMoney (restFromRounding, 1, minutes);
 }
 
-// Makes up the minutes of a simulated day, so that they add up to its bar, which is given.
+// Makes up the minutes of a simulated day, which add up to its bar.
 DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& market, Kind kind) : seed (seedOfDay)
 {
     if (! bar.traded)
@@ -590,12 +580,12 @@ DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& ma
 // Estimates the highest and lowest price of a minute, so that its first, last and average price lie between them.
 static void estimateRange (int firstPrice, Minute& minute)
 {
-    setRange (firstPrice, minute);
+    setOnlyPrice (minute.last, minute);
+    includePrice (firstPrice, minute);
     if (minute.lots == 0)
         return;
-    const int average = within20Percent (minute.last, minute.amount / minute.lots);
-    minute.high = std::max (minute.high, minute.amount % minute.lots == 0 ? average : average + 1);
-    minute.low = std::min (minute.low, average);
+    includePrice (averageRoundedDown (minute), minute);
+    includePrice (averageRoundedUp (minute), minute);
 }
 
 // Adds a row of a price file to the minute in which it was traded.
@@ -606,6 +596,13 @@ static void addRow (const FixedBar& row, const Scale& scale, Minute& minute)
     minute.amount += static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5);
 }
 
+// The rows of a price file that belong to one minute of its day.
+static std::span<const FixedBar> rowsOfMinute (const std::vector<FixedBar>& rows, int64_t midnight, int minute)
+{
+    const auto findEnd = [&] (int m) { return std::ranges::upper_bound (rows, endOfMinute (midnight, m), {}, &FixedBar::time); };
+    return { minute == openingAuction ? rows.begin() : findEnd (minute - 1), findEnd (minute) };
+}
+
 // Reads the minutes of a day from a price file, which counts single shares instead of lots. `bar` becomes what they add up to.
 DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t seed)
 {
@@ -613,17 +610,15 @@ DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint6
     bar.scale.sharesPerLot = 1;
     DayPath day;
     day.seed = seed;
-    const auto midnight = midnightOf (bar.day);
-    auto nextRow = rows.begin();
+    const int firstPrice = bar.scale.inSteps (rows.front().close);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = day.minutes[at (m)];
-        minute.last = m > 0 ? day.minutes[at (m - 1)].last : bar.scale.inSteps (rows.front().close);
-        for (; nextRow != rows.end() && nextRow->time <= endOfMinute (midnight, m); ++nextRow)
-            addRow (*nextRow, bar.scale, minute);
+        minute.last = m == openingAuction ? firstPrice : day[m - 1].last;
+        for (const auto& row : rowsOfMinute (rows, midnightOf (bar.day), m))
+            addRow (row, bar.scale, minute);
+        estimateRange (day.firstPriceOf (m), minute);
     }
-    for (int m = 0; m < tradingMinutesPerDay; ++m)
-        estimateRange (day.firstPriceOf (m), day.minutes[at (m)]);
     day.sumUp (bar);
     return day;
 }
@@ -670,7 +665,8 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
     SlotTrades trades;
     day.fillTrades (now.minute, trades);
     const auto latest = trades.begin() + std::max (0, now.slots - 1);
-    *latest = { .price = price, .lots = latest->lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = latest->lots, .otherPrice = latest->price };
+    const auto old = *latest;
+    *latest = { .price = price, .lots = old.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = old.lots, .otherPrice = old.price };
     std::fill (latest + 1, trades.end(), SlotTrade());
     return trades;
 }
@@ -679,11 +675,11 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
 DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) const
 {
     const auto trades = addManualTrade (*this, now, price, lots);
-    const int priceChange = price - minutes[at (now.minute)].last;
+    const int priceWithoutTrade = minutes[at (now.minute)].last;
     auto newDay = *this;
     newDay.minutes[at (now.minute)] = minuteOf (trades, price);
     newDay.minutesWithManualTrade[now.minute] = trades;
-    newDay.changePricesAfter (now.minute, priceChange, bar);
+    newDay.changePricesAfter (now.minute, price - priceWithoutTrade, bar);
     newDay.sumUp (bar);
     return newDay;
 }
@@ -699,12 +695,16 @@ static void changePrices (int priceChange, const DayBar& bar, Minute& minute)
 // Changes the prices of a day's later minutes after a user has traded. What users had traded in these minutes is forgotten.
 void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, const DayBar& bar)
 {
-    minutesWithManualTrade.erase (minutesWithManualTrade.upper_bound (minuteOfTrade), minutesWithManualTrade.end());
-    for (size_t m = at (minuteOfTrade + 1); m < tradingMinutesPerDay; ++m)
-        if (minutes[m].lots > 0)
-            changePrices (priceChange, bar, minutes[m]);
+    const auto firstForgotten = minutesWithManualTrade.upper_bound (minuteOfTrade);
+    minutesWithManualTrade.erase (firstForgotten, minutesWithManualTrade.end());
+    for (int m = minuteOfTrade + 1; m < tradingMinutesPerDay; ++m)
+    {
+        auto& minute = minutes[at (m)];
+        if (minute.lots > 0)
+            changePrices (priceChange, bar, minute);
         else
-            minutes[m] = minuteWithoutTrade (minutes[m - 1].last);
+            minute = minuteWithoutTrade (minutes[at (m - 1)].last);
+    }
 }
 
 } // namespace market
