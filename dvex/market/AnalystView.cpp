@@ -25,6 +25,7 @@ Period lastQuarterOf (const Report& report, const Report& previousReport)
              .profitYearBefore = yearToDate.profitYearBefore - untilPreviousReport.profitYearBefore };
 }
 
+static bool isYearly (const Report& report) { return report.quarter == 4; }      // the report on the fourth quarter covers the whole year
 constexpr size_t quartersCompared = 12, reportsNeeded = quartersCompared + 1;    // the oldest quarter is compared with the report before it
 
 static std::vector<Period> quartersOf (const std::vector<Report>& reports)
@@ -35,17 +36,17 @@ static std::vector<Period> quartersOf (const std::vector<Report>& reports)
     return quarters;
 }
 
-// The results of the last three years. Only the report on a fourth quarter covers a whole year.
+// The results of each of the last three years, the newest first.
 static std::vector<Period> yearsOf (const std::vector<Report>& reports)
 {
     std::vector<Period> years;
     for (const auto& report : std::span (reports).first (quartersCompared))
-        if (report.quarter == 4)
+        if (isYearly (report))
             years.push_back (yearToDateOf (report));
     return years;
 }
 
-// Collects the results of a company that has published reports for three years.
+// Collects the results of a company. If it has published reports for less than three years, there is too little to compare.
 AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCode, int64_t itsTime)
     : industry (itsExchange.industryOf (itsCode)), exchange (itsExchange), code (itsCode), time (itsTime)
 {
@@ -53,12 +54,12 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     if (newestFirst.size() < reportsNeeded)
         return;
     reports = std::move (newestFirst);
-    const auto& yearlyReport = *std::ranges::find (reports, 4, &Report::quarter);        // the fourth quarter's covers the whole year
-    yearToDate = yearToDateOf (latest());
-    quarter = lastQuarterOf (latest(), reports[1]);
     periods = isYear() ? yearsOf (reports) : quartersOf (reports);
-    wholeYear = yearToDateOf (yearlyReport);
-    wholeYearNumber = yearlyReport.year;
+    yearToDate = yearToDateOf (latest());
+    lastQuarter = lastQuarterOf (latest(), reports[1]);
+    const auto& yearlyReport = *std::ranges::find_if (reports, isYearly);
+    lastWholeYear = yearToDateOf (yearlyReport);
+    lastWholeYearNumber = yearlyReport.year;
     expected = findExpected (yearlyReport);
 }
 

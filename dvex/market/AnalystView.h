@@ -38,9 +38,9 @@ public:
     bool isWithinYear() const { return latest().quarter == 2 || latest().quarter == 3; }         // its latest quarter isn't the whole year so far
     int64_t published() const { return exchange.figures().publishedOn (code, latest().year, latest().quarter); }
     std::vector<Period> periods;                         // newest first: quarters, or years where the latest report is that of a year
-    Period yearToDate, quarter;                          // of its year up to the latest report; of its last quarter alone
-    Period wholeYear;                                    // the newest one with a report
-    int    wholeYearNumber = 0;
+    Period yearToDate, lastQuarter;                      // of its year up to the latest report; of its last quarter alone
+    Period lastWholeYear;                                // the newest one with a report
+    int    lastWholeYearNumber = 0;
 
     struct Expected
     {
@@ -59,7 +59,7 @@ public:
     double medianPe() const;                             // of its industry; 0: none
     double percentAboveMedianPe() const { return 100 * (valuation().pe / medianPe() - 1); }      // below 0: the share is cheaper
     bool   isPeComparable() const { return valuation().pe > 0 && medianPe() > 0 && ! mixesProfitAndLoss(); }
-    bool   mixesProfitAndLoss() const { return (yearToDate.profit > 0) != (wholeYear.profit > 0); }              // then their sum says little
+    bool   mixesProfitAndLoss() const { return (yearToDate.profit > 0) != (lastWholeYear.profit > 0); }          // then their sum says little
 
     // The growth of the expected profit or, without a forecast, of the profit so far. Between a profit and a loss it isn't known, and not rated.
     double ratedGrowth() const { return expected ? expected->growth() : yearToDate.growth(); }

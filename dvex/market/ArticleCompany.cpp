@@ -1,6 +1,7 @@
 // What articles tell of companies: their results and business, who buys their shares, and how they are valued.
 #include <algorithm>
 #include <limits>
+#include <ranges>
 
 #include "ArticleReporter.h"
 #include "Clock.h"
@@ -20,11 +21,12 @@ constexpr BusinessException businessExceptions[] {
     { "软件开发", media | building }, { "IT服务", media | building }, { "游戏", media },
     { "医疗器械", machinery }, { "医药商业", retail }, { "纺织制造", farming },
     { "房地产", ordinary }, { "通信服务", ordinary }, { "医疗服务", ordinary },
-    { "旅游及酒店", ordinary }, { "互联网电商", ordinary }, { "公路铁路", ordinary }
+    { "旅游及酒店", ordinary }, { "互联网电商", ordinary }, { "公路铁路", ordinary }, { "综合", anyButFinance }
 };
 
 // What companies decide or run into, in turn. The sum of money is a part of last year's income, in percent; 0: no sum is told.
-struct MadeUpNews { Mark mark; unsigned businesses; double leastPercentOfIncome, mostPercentOfIncome; bool isHarmful = false; };
+struct MadeUpNews { Mark subject; unsigned businesses; double leastPercentOfIncome, mostPercentOfIncome; bool isHarmful = false; };
+bool tellsSumOfMoney (const MadeUpNews& news) { return news.mostPercentOfIncome > 0; }
 constexpr MadeUpNews allMadeUpNews[] {
     { "order", factory | building | power | transport, 2, 12 },
     { "purchase", anyButFinance, 3, 15 },
@@ -91,20 +93,15 @@ Run newestRun (const std::vector<double>& values)
     return { .days = days, .isRise = rises > 0, .valueBefore = values[last - days], .valueNow = values[last] };
 }
 
-bool isNarrowTheme (const v1::stBlock& sector) { return sector.kind == blockKinds::theme && sector.members.size() < membersOfBroadSector; }
+bool isNarrowTheme (const v1::stBlock* sector) { return sector->kind == blockKinds::theme && sector->members.size() < membersOfBroadSector; }
 
 // The first three themes that a share belongs to: "甲、乙、丙". Themes with hundreds of members say little of a company, and are left out.
 std::string themesOf (const Exchange& exchange, const std::string& code)
 {
     std::string themes;
-    int named = 0;
-    for (const auto* sector : exchange.sectorsOf (code))
-    {
-        if (named == 3 || ! isNarrowTheme (*sector))
-            continue;
-        addToList (themes, sector->name);
-        ++named;
-    }
+    const auto sectors = exchange.sectorsOf (code);
+    for (const auto* theme : sectors | std::views::filter (isNarrowTheme) | std::views::take (3))
+        addToList (themes, theme->name);
     return themes;
 }
 } // namespace
@@ -116,8 +113,7 @@ unsigned Reporter::businesses() const
     for (const auto& exception : businessExceptions)
         if (exception.industry == industry)
             return exception.businesses;
-    const auto business = std::ranges::find (industryTable(), industry, &Industry::name)->business;
-    return business == everyBusiness ? anyButFinance : business;
+    return std::ranges::find (industryTable(), industry, &Industry::name)->business;
 }
 
 // Tells how a share moves during trade. If the share has moved little, the article gets no headline, and doesn't appear.
@@ -230,14 +226,14 @@ void Reporter::makeUpAnnouncement()
     makeUpNews();
 }
 
-// Makes up what a company has decided or run into, such as a large order.
+// Makes up what a company has decided or run into, such as a large order, with its details and, for most news, a sum of money.
 void Reporter::makeUpNews()
 {
     const auto possible = newsThatFits (businesses(), exchange.isReal (security.code));
-    const auto& news = takeTurn (possible, numberOfStory (security, today, kind));
-    setFlag (news.mark);
-    makeUpFigures();
-    if (news.mostPercentOfIncome > 0 && ! yearlyResults.empty())
+    const auto& news = itemInTurn (possible, numberOfStory (security, today, kind));
+    setFlag (news.subject);
+    makeUpDetails();
+    if (tellsSumOfMoney (news) && ! yearlyResults.empty())
         makeUpSumOfMoney (news.leastPercentOfIncome, news.mostPercentOfIncome);
 }
 
@@ -254,7 +250,7 @@ void Reporter::makeUpSumOfMoney (double leastPercent, double mostPercent)
     setText ("dealPart", percentText (100 * money / income));
 }
 
-void Reporter::makeUpFigures()
+void Reporter::makeUpDetails()
 {
     const double percentage = 3 + 9 * randomFraction (Choice::percentage);               // by which a price rises, or less is produced
     const int shopsOpened = 20 + 10 * static_cast<int> (13 * randomFraction (Choice::shops));            // 20, 30 and so on up to 140
@@ -300,21 +296,16 @@ bool Reporter::describeNorthbound (int64_t lastDay)
     return true;
 }
 
-// How much money investors owed on each day because they had borrowed it to buy the share.
-std::vector<double> Reporter::marginLoans (int64_t lastDay) const
-{
-    const int daysSince = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);
-    std::vector<double> loans;
-    for (const auto& margin : exchange.figures().marginTrading (security.code, 60 + daysSince))
-        if (margin.day <= lastDay)
-            loans.push_back (margin.balance);
-    return loans;
-}
-
 // Finds whether investors have borrowed more and more money to buy the share, or have paid money back, for at least five days in a row.
 bool Reporter::describeMarginBuyers (int64_t lastDay)
 {
-    const auto run = newestRun (marginLoans (lastDay));
+    const int daysSince = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);
+    constexpr int daysCompared = 60;
+    std::vector<double> moneyOwed;
+    for (const auto& loans : exchange.figures().marginTrading (security.code, daysCompared + daysSince))
+        if (loans.day <= lastDay)
+            moneyOwed.push_back (loans.balance);
+    const auto run = newestRun (moneyOwed);
     if (run.days < fewestDaysOfRun)
         return false;
     setFlag ("margin");

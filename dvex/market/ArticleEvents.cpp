@@ -334,33 +334,34 @@ void Reporter::describeRangeOfChange (double low, double high, double profitYear
     setText ("most", fixedText (std::max (changeToLow, changeToHigh), 0) + "%");
 }
 
-// Announces a dividend: what shareholders get for ten shares, in money and in new shares, and on which day they must own the shares for it.
+static std::string cashText (double cash) { return cash > 0 ? "派" + fixedText (cash, 2) + "元" : ""; }
+static std::string newSharesText (int shares) { return shares > 0 ? "转增" + std::to_string (shares) + "股" : ""; }
+static bool isForHalfYear (const Dividend& dividend) { return monthOfYear (dividend.day) >= 9; }         // earlier ones are for the last year
+
+// Announces a dividend: what shareholders get for ten shares, and until which day one can buy the share to get it.
 void Reporter::describeDividend()
 {
     const auto event = findEvent (Event::exRights, tradingDaysLater (today, daysBeforeExRights));
     if (! event)
         return;
-    const auto& [exDay, cashPerShare, newSharesPerTen] = event->dividend;
-    const auto recordDay = tradingDaysBefore (exDay, 1); // who owns the share on its evening gets the dividend
-    const int year = yearOf (exDay);
-    const bool isForLastYear = monthOfYear (exDay) < 9;  // from September on, dividends are paid for the first half of this year
-    const auto cashText = cashPerShare > 0 ? "派" + fixedText (10 * cashPerShare, 2) + "元" : std::string();
-    const auto newSharesText = newSharesPerTen > 0 ? "转增" + std::to_string (newSharesPerTen) + "股" : std::string();
+    const auto& dividend = event->dividend;
+    const int year = yearOf (dividend.day);
+    const auto lastDayToBuy = tradingDaysBefore (dividend.day, 1);
+    const auto newShares = newSharesText (dividend.newSharesPerTen), payment = cashText (10 * dividend.cash) + newShares;
     setFlag ("dividend");
-    setText ("period", isForLastYear ? std::to_string (year - 1) + "年年度" : std::to_string (year) + "年半年度");
-    setText ("recordDate", fullDayText (recordDay));
-    setText ("exDate", fullDayText (exDay));
-    setText ("payment", cashText + newSharesText);
-    setText ("newShares", newSharesText);
-    Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" },
-                    .rows = { textRow ({ dateText (recordDay), dateText (exDay), cashText + newSharesText }) } };
-    if (cashPerShare > 0)
-        describeCashAndYield (cashPerShare, table);
+    setText ("period", isForHalfYear (dividend) ? std::to_string (year) + "年半年度" : std::to_string (year - 1) + "年年度");
+    setText ("recordDate", fullDayText (lastDayToBuy));
+    setText ("exDate", fullDayText (dividend.day));
+    setText ("payment", payment);
+    setText ("newShares", newShares);
+    Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" }, .rows = { textRow ({ dateText (lastDayToBuy), dateText (dividend.day), payment }) } };
+    if (dividend.cash > 0)
+        addCashAndYield (dividend.cash, table);
     addExhibit ("dividend", std::move (table));
 }
 
 // Adds to the announcement of a dividend how much money the company pays in all, and the yield: how many percent of the last price that is.
-void Reporter::describeCashAndYield (double cashPerShare, Exhibit& table)
+void Reporter::addCashAndYield (double cashPerShare, Exhibit& table)
 {
     const double allShares = quoteOn (today).totalShares;
     setText ("paid", "派发现金红利" + fixedText (10 * cashPerShare, 2) + "元（含税）");
@@ -378,15 +379,25 @@ void Reporter::describeCashAndYield (double cashPerShare, Exhibit& table)
     table.rows[0].cells.insert (table.rows[0].cells.end(), { { close }, { yield } });
 }
 
-// Describes since when a share can't be traded, what it cost before, and a made-up reason. For each reason, the exchange allows a certain time.
+struct ReasonToStop { Mark name; int daysAllowed; };
+
+// Makes up a reason for which the exchange allows that a share isn't traded for so many days.
+static ReasonToStop makeUpReasonToStop (int days)
+{
+    if (days <= 5)
+        return { "changeOfControl", days <= 2 ? 2 : 5 }; // two days, which can be prolonged to five
+    if (days <= 10)
+        return { "purchaseOfAssets", 10 };
+    return { "awaitsApproval", 25 };
+}
+
+// Describes why a share can't be traded, for how many days, and what it cost before.
 void Reporter::describeStopOfTrade (int64_t firstDay, int days)
 {
-    const int mostDays = days <= 2 ? 2 : days <= 5 ? 5 : days <= 10 ? 10 : 25;
-    setFlag ("changeOfControl", mostDays <= 5);
-    setFlag ("purchaseOfAssets", mostDays == 10);
-    setFlag ("awaitsApproval", mostDays == 25);
+    const auto reason = makeUpReasonToStop (days);
+    setFlag (reason.name);
     setText ("daysSuspended", std::to_string (days));
-    setText ("mostDaysSuspended", std::to_string (mostDays));
+    setText ("mostDaysSuspended", std::to_string (reason.daysAllowed));
     setText ("firstDate", fullDayText (firstDay));
     if (const auto lastBar = lastBarBefore (firstDay))
     {

@@ -9,9 +9,9 @@ namespace market
 {
 namespace
 {
-constexpr Mark suitsAnyCompany = "directorResigns";
+constexpr Mark noticeOfAnyCompany = "directorResigns";
 // What companies announce in turn. Where a notice doesn't suit a company's business, another one takes its place: a bank gives no guarantees.
-struct Notice { Mark mark; unsigned unfitBusinesses = 0; Mark substitute = suitsAnyCompany; };
+struct Notice { Mark mark; unsigned unfitBusinesses = 0; Mark substitute = noticeOfAnyCompany; };
 constexpr Notice notices[] {
     { "meeting" }, { "pledge" }, { "subsidy", finance }, { "guarantee", finance, "accountingRules" }, { "boardMeeting" },
     { "cashInvestment", finance, "registration" }, { "saleByShareholder" }, { "patent", finance | retail | transport | ordinary, "pledge" },
@@ -33,24 +33,21 @@ static bool hasMoneyFor (Mark notice, const YearFigures& lastYear)
     return true;
 }
 
-// Chooses an ordinary notice that suits the company, such as an invitation to a meeting.
+// Chooses the next ordinary notice of a company, such as an invitation to a meeting, or another one if that doesn't suit the company.
 Mark Reporter::chooseNotice() const
 {
-    const auto& notice = takeTurn (notices, numberOfFormality (security, today));
+    const auto& next = itemInTurn (notices, numberOfNotice (security, today));
     const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
-    if (! hasMoneyFor (notice.mark, lastYear))
-        return suitsAnyCompany;
-    return suits (notice, businesses()) ? notice.mark : notice.substitute;
+    if (! hasMoneyFor (next.mark, lastYear))
+        return noticeOfAnyCompany;
+    return suits (next, businesses()) ? next.mark : next.substitute;
 }
 
 // Makes up a notice of a company: that it has bought some of its own shares, or else something ordinary such as a patent.
 void Reporter::makeUpNotice()
 {
     lookUpYearlyResults();
-    const int monthsOfBuyback = monthsOfAnnouncedBuyback (security, PlannedDay (today));
-    if (monthsOfBuyback > 0)
-        return describeBuyback (monthsOfBuyback);
-    const Mark notice = chooseNotice();
+    const Mark notice = monthsOfBuyback() > 0 ? Mark ("buyback") : chooseNotice();
     setFlag (notice);
     makeUpFiguresOf (notice);
 }
@@ -63,7 +60,8 @@ void Reporter::makeUpFiguresOf (Mark notice)
         { "patent", &Reporter::describePatents }, { "subsidy", &Reporter::describeSubsidy }, { "meeting", &Reporter::describeMeeting },
         { "cashInvestment", &Reporter::describeInvestment }, { "boardMeeting", &Reporter::describeProposals },
         { "registration", &Reporter::describeRegistration }, { "guarantee", &Reporter::describeGuarantee },
-        { "pledge", &Reporter::describePledge }, { "saleByShareholder", &Reporter::describeSaleByShareholder }
+        { "pledge", &Reporter::describePledge }, { "saleByShareholder", &Reporter::describeSaleByShareholder },
+        { "buyback", &Reporter::describeBuyback }
     };
     for (const auto& writer : writers)
         if (writer.notice == notice)
@@ -226,13 +224,12 @@ static double sharesBoughtIn (int month, const std::string& company, double allS
     return 100 * std::floor (allShares * partBought / 100);
 }
 
-// Makes up how many of its own shares a company has bought in the last months, and what it paid for them.
-void Reporter::describeBuyback (int months)
+// Describes how many of its own shares a company has bought in the last whole months, and how low and high their price was.
+void Reporter::describeBuyback()
 {
-    setFlag ("buyback");
-    const auto start = firstDayOfMonth (monthNumber (today) - months), end = firstDayOfMonth (monthNumber (today));
-    constexpr size_t mostTradingDaysOfMonth = 23;
-    auto days = exchange.dayBars (security.code, mostTradingDaysOfMonth * static_cast<size_t> (months), end);
+    const auto start = firstDayOfMonth (monthNumber (today) - monthsOfBuyback()), end = firstDayOfMonth (monthNumber (today));
+    const int tradingDays = firstTradingDayFrom (end) - firstTradingDayFrom (start);
+    auto days = exchange.dayBars (security.code, static_cast<size_t> (tradingDays), end);
     std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start || day.volume <= 0; });
     const double allShares = allSharesBefore (end), tradableShares = exchange.circulatingSharesOn (security.code, end);
     if (days.empty() || allShares <= 0 || tradableShares <= 0)
@@ -241,14 +238,14 @@ void Reporter::describeBuyback (int months)
     setText ("monthEnd", fullDayText (end - secondsPerDay));
     setText ("lowest", fixedText (std::ranges::min (days, {}, &v1::HisQuote::low).low, security.decimals));
     setText ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, security.decimals));
-    describeSharesBought (months, days, allShares, tradableShares);
+    describeSharesBought (days, allShares, tradableShares);
 }
 
-// Makes up how many of its own shares a company has bought in the last months, and adds up what they cost.
-void Reporter::describeSharesBought (int months, std::span<const v1::HisQuote> days, double allShares, double tradableShares)
+// Makes up how many of its own shares a company bought in each month until now, and adds up what they cost.
+void Reporter::describeSharesBought (std::span<const v1::HisQuote> days, double allShares, double tradableShares)
 {
     double sharesBought = 0, moneyPaid = 0;
-    for (int month = monthNumber (today) - months; month < monthNumber (today); ++month)
+    for (int month = monthNumber (days.front().time); month < monthNumber (today); ++month)
     {
         const auto daysWithTrade = daysOfMonth (days, month);
         if (daysWithTrade.empty())

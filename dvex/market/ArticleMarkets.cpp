@@ -1,6 +1,7 @@
 // What articles tell of sectors and indices: who moves them, how many go with them, and where the money goes.
 #include <algorithm>
 #include <numeric>
+#include <ranges>
 
 #include "ArticleReporter.h"
 #include "PeriodFlows.h"
@@ -22,12 +23,13 @@ static std::string nameWithMove (const Quote& quote)
 static double sumOf (const std::vector<double>& amounts) { return std::accumulate (amounts.begin(), amounts.end(), 0.0); }
 static bool rises (const Quote& quote) { return quote.change > 0; }
 static bool falls (const Quote& quote) { return quote.change < 0; }
+static bool isShare (const v1::ObjInfo& security) { return security.type == securityTypes::share; }
 
-static std::vector<std::string> codesOf (std::span<const Quote> quotes)
+static std::vector<std::string> codesOf (auto&& securities)
 {
     std::vector<std::string> codes;
-    for (const auto& quote : quotes)
-        codes.push_back (quote.code);
+    for (const auto& security : securities)
+        codes.push_back (security.code);
     return codes;
 }
 
@@ -161,13 +163,15 @@ Exhibit Reporter::tableOfRisers() const
     return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", pricesAndAmountsOf (codesOf (strongest)));
 }
 
-// The table of the shares that fell most or, where none fell, of those that rose least.
+// The table of the shares that fell most or, where none fell, of those that rose least. The weakest share comes first.
 Exhibit Reporter::tableOfFallers() const
 {
     const auto fallers = std::ranges::count_if (members, falls);
-    auto weakest = pricesAndAmountsOf (codesOf (std::span (members).last (lengthOfTable (fallers, members.size()))));
-    std::ranges::reverse (weakest);
-    return tableOf (fallers > 0 ? "跌幅居前" : "涨幅较小", weakest);
+    const std::span strongestFirst (members);
+    const auto weakest = strongestFirst.last (lengthOfTable (fallers, members.size()));
+    auto quotes = pricesAndAmountsOf (codesOf (weakest));
+    std::ranges::reverse (quotes);
+    return tableOf (fallers > 0 ? "跌幅居前" : "涨幅较小", quotes);
 }
 
 struct SectorFlow { const v1::stBlock* sector; double net; };
@@ -306,11 +310,7 @@ void Reporter::describeIndustries()
 // Finds what an article can say of the whole market half an hour after the opening, or at noon: how many shares rise and fall.
 void Reporter::describeMarketDuringTrade()
 {
-    std::vector<std::string> codes;
-    for (const auto& info : exchange.securities())
-        if (info.type == securityTypes::share)
-            codes.push_back (info.code);
-    members = pricesOf (codes);
+    members = pricesOf (codesOf (exchange.securities() | std::views::filter (isShare)));
     const bool isNoon = article.time >= today + clock_times::morningEnd;
     const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
     setFlag ("marketDuringTrade");
@@ -340,14 +340,12 @@ void Reporter::describeLimitUpsOfIndustries()
     setText ("limitUpsOfIndustry", std::to_string (limitUps));
 }
 
-// Adds a table of ten shares at their upper price limit to an article on the market: those in which most money was traded.
+// Adds a table of at most ten shares at their upper price limit to an article on the market: those in which most money was traded.
 void Reporter::describeLimitUps()
 {
-    std::vector<Quote> limitUps;
-    std::ranges::copy_if (members, std::back_inserter (limitUps), &Quote::isAtUpperLimit);
-    limitUps = pricesAndAmountsOf (codesOf (limitUps));
+    auto limitUps = pricesAndAmountsOf (codesOf (members | std::views::filter (&Quote::isAtUpperLimit)));
     std::ranges::stable_sort (limitUps, std::greater(), &Quote::amount);
-    limitUps.resize (std::min (limitUps.size(), 2 * longestList));
+    limitUps.resize (std::min<size_t> (limitUps.size(), 10));
     if (! limitUps.empty())
         addExhibit ("limits", tableOf ("涨停股，成交额居前", limitUps));
 }

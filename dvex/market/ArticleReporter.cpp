@@ -197,19 +197,22 @@ void Reporter::compareAmounts()
         setText ("flow5", flowText (trend->mainForceNet5Days));
 }
 
+// Compares how far a price and an index have moved on a day, if both are in the same state, such as opened or closed.
 void Reporter::compareWithIndex (const char* code)
 {
     const auto* index = exchange.find (code);
     const TradeAt indexSession (exchange, *index, article.time);
     if (! indexSession.hasTrade || indexSession.state != session.state)
         return;
+    constexpr double clearMove = 0.5, clearLead = 1.2;   // percent
     const double move = session.change, indexMove = indexSession.change, lead = move - indexMove;
     setText ("index", index->name);
     setText ("indexMove", moveOrOpeningText (indexMove));
     setText ("excess", fixedText (std::abs (lead), 2));
-    setFlag ("againstMarket", move * indexMove < 0 && std::abs (indexMove) >= 0.5);
-    setFlag ("aheadOfMarket", move >= 0.5 && lead >= 1.2);
-    setFlag ("behindMarket", move <= -0.5 && lead <= -1.2);
+    const bool risesAlone = move > 0 && indexMove <= -clearMove, fallsAlone = move < 0 && indexMove >= clearMove;
+    setFlag ("againstMarket", risesAlone || fallsAlone);
+    setFlag ("aheadOfMarket", move >= clearMove && lead >= clearLead);
+    setFlag ("behindMarket", move <= -clearMove && lead <= -clearLead);
 }
 
 // Compares the share with the index of its market: Shanghai, the growth board of Shenzhen, or the other shares of Shenzhen.

@@ -1,5 +1,4 @@
-// Finds the facts of an article: ArticleReporter.cpp what any has, ArticleCompany.cpp, ArticleEvents.cpp and ArticleFormalities.cpp those on
-// companies, ArticleMarkets.cpp those on sectors and indices. Research papers have their own: ArticleResearch.cpp.
+// Finds what an article can tell. ArticleReporter.cpp has what all articles share, and ArticleResearch.cpp finds what research papers tell.
 #pragma once
 
 #include <cmath>
@@ -20,7 +19,7 @@ std::string fullDayText (int64_t time);                  // "2026年5月10日"
 std::string clockText (int64_t time);                    // "10:30"
 std::string industryText (const std::string& industry);  // "银行业", "中药行业"
 void addToList (std::string& list, const std::string& item);             // "甲" becomes "甲、乙"
-const auto& takeTurn (const auto& list, uint64_t number) { return list[number % std::size (list)]; }     // after the last item, the first one follows
+const auto& itemInTurn (const auto& list, uint64_t number) { return list[number % std::size (list)]; }     // after the last one, the first follows
 
 Exhibit::Row  textRow (const std::vector<std::string>& texts);
 Exhibit::Cell changeCell (double percent);
@@ -103,13 +102,12 @@ private:
     bool isAboutInvestors() const { return isStoryAboutInvestors (numberOfStory (security, today, kind)); }
     void makeUpAnnouncement();
     void makeUpNews();
-    void makeUpFigures();
+    void makeUpDetails();
     void makeUpSumOfMoney (double leastPercent, double mostPercent);
     double mostRaisedByNewShares() const;
     void describeInvestors();
     bool describeNorthbound (int64_t lastDay);
     bool describeMarginBuyers (int64_t lastDay);
-    std::vector<double> marginLoans (int64_t lastDay) const;
     void lookUpYearlyResults();
     bool areYearlyResultsKnown() const { return yearlyResults.size() >= 2; }             // also those of the year before, to compare them
     bool isAboutNewReport() const { return mustHaveNews() && areYearlyResultsKnown() && yearlyResults.back().published > today - 7 * secondsPerDay; }
@@ -130,7 +128,7 @@ private:
     void describeRangeOfProfit (double profit, double profitYearBefore);
     void describeRangeOfChange (double low, double high, double profitYearBefore);
     void describeDividend();
-    void describeCashAndYield (double cashPerShare, Exhibit& table);
+    void addCashAndYield (double cashPerShare, Exhibit& table);
     void describeSuspension();
     void describeStopOfTrade (int64_t firstDay, int days);
     void describeSwing();
@@ -155,8 +153,9 @@ private:
     void describePledge();
     void describeRegistration();
     double allSharesBefore (int64_t day) const;
-    void describeBuyback (int months);
-    void describeSharesBought (int months, std::span<const v1::HisQuote> days, double allShares, double tradableShares);
+    int  monthsOfBuyback() const { return monthsOfAnnouncedBuyback (security, PlannedDay (today)); }
+    void describeBuyback();
+    void describeSharesBought (std::span<const v1::HisQuote> days, double allShares, double tradableShares);
     double allSharesIn (int month, double allSharesNow, double tradableSharesNow) const;
     // sectors and indices
     void describeClosedSector();

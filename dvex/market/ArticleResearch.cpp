@@ -66,6 +66,7 @@ constexpr GroupedTopic groupedTopics[] {
 };
 
 constexpr Mark subjectsOfNews[] { "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug" };
+constexpr Word detailsOfNews[] { "deal", "dealPart", "year", "percentage" };
 constexpr double noticeablePercent = 3;                  // smaller changes count as none
 constexpr const char* samePeriodLastYear = "上年同期";
 
@@ -95,7 +96,7 @@ double lowestProfit (std::span<const Period> periods) { return std::ranges::min 
 double increaseInPercent (double before, double now) { return 100 * (now / before - 1); }
 bool isLossGreater (const Period& period) { return period.growth() < 0; }                // than a year before
 bool isGrowthKnown (const AnalystView& view) { return view.hasReport() && view.isProfitable() && ! std::isnan (view.ratedGrowth()); }
-bool hasFirstHalf (const std::vector<std::string>& headline) { return ! headline.empty() && ! headline[0].starts_with ("，"); }
+bool isComplete (const std::vector<std::string>& headline) { return ! headline.empty() && ! headline[0].starts_with ("，"); }    // "甲，乙", not "，乙"
 std::string knownText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
 
 // How a rating has changed: "维持“买入”评级".
@@ -151,6 +152,8 @@ private:
     void setFlag (Mark flag, bool isSo = true) { facts.mark (flag, isSo); }
     bool hasFlag (Mark flag) const { return facts.has (flag); }
     bool isKnown (Word word) const { return ! facts.textOf (word).empty(); }
+    bool areThereNews() const { return background.newsDay != 0; }
+    const AnalystView::Expected& forecast() const { return *view.expected; }
     bool areProspectsKnown() const { return ! hasFlag ("newReport"); }           // else the headline is about the report
     bool isReportNew() const { return article.time < view.published() + 45 * secondsPerDay; }
     bool isFirstPaperOnReport() const { return isReportNew() && background.formerPaperDay < view.published(); }
@@ -164,6 +167,7 @@ private:
     bool isProfitSteady() const { return ! isProfitUp() && ! isProfitDown(); }
     bool hasGrownThisYear() const { return view.isWithinYear() && view.yearToDate.growth() >= 5; }
     bool keepsLosingMoney() const { return ! view.isProfitable() && ! latestPeriod().changedSign(); }
+    bool hasTurnedToProfit() const { return view.isProfitable() && std::isnan (view.ratedGrowth()); }    // there is no growth from a loss to a profit
     bool hasSteadyProfit() const { return view.isProfitable() && ! view.mixesProfitAndLoss(); }
     int64_t previousTradingDay() const { return midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1)); }
     void addTopic (Mark topic) { possibleTopics.push_back (topic); }
@@ -247,9 +251,9 @@ private:
     {
         describePeriod (latestPeriod(), facts.textOf ("yearBefore"), "income", "incomeMove", "result", "profitMove");
         describePeriod (view.yearToDate, facts.textOf ("yearBefore"), "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove");
-        describePeriod (view.wholeYear, yearText (view.wholeYearNumber - 1), "yearIncome", "yearIncomeMove", "yearResult", "yearMove");
-        describePeriod (view.quarter, samePeriodLastYear, "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove");
-        setText ("wholeYear", yearText (view.wholeYearNumber));
+        describePeriod (view.lastWholeYear, yearText (view.lastWholeYearNumber - 1), "yearIncome", "yearIncomeMove", "yearResult", "yearMove");
+        describePeriod (view.lastQuarter, samePeriodLastYear, "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove");
+        setText ("wholeYear", yearText (view.lastWholeYearNumber));
         setText ("profit", moneyText (latestPeriod().profit));
         setText ("soFarProfit", moneyText (view.yearToDate.profit));
     }
@@ -280,7 +284,7 @@ private:
         setFlag ("growsLittle", growth < 10);
         setFlag ("beatsIncome", growth >= incomeGrowth + noticeablePercent);
         setFlag ("lagsIncome", growth <= incomeGrowth - noticeablePercent);
-        setFlag ("weakLastQuarter", view.isYear() && view.quarter.growth() <= view.yearToDate.growth() - 10);
+        setFlag ("weakLastQuarter", view.isYear() && view.lastQuarter.growth() <= view.yearToDate.growth() - 10);
         describePeriodBefore();
         if (! view.isYear())
             describeRangeOfGrowth();
@@ -291,14 +295,15 @@ private:
         }
     }
 
-    // Describes how the profit had changed in the quarter or year before the latest one.
+    // Describes how the profit had changed in the period before the latest one: in percent or, between a profit and a loss, by naming both.
     void describePeriodBefore()
     {
-        const std::string yearBefore = view.isYear() ? yearText (view.latest().year - 2) : samePeriodLastYear;
+        const int yearOfPeriodBefore = view.latest().year - 1;
+        const std::string yearEarlier = view.isYear() ? yearText (yearOfPeriodBefore - 1) : samePeriodLastYear;
         if (periodBefore().changedSign())
-            setText ("moveBefore", resultText (periodBefore().profit) + "，" + yearBefore + "为" + resultText (periodBefore().profitYearBefore));
+            setText ("moveBefore", resultText (periodBefore().profit) + "，" + yearEarlier + "为" + resultText (periodBefore().profitYearBefore));
         else
-            setText ("moveBefore", profitMove (periodBefore(), yearBefore));
+            setText ("moveBefore", profitMove (periodBefore(), yearEarlier));
     }
 
     // Describes the net margin: how much of the income is left as profit, and whether that has changed since the year before.
@@ -550,18 +555,17 @@ private:
     {
         if (! view.expected)
             return;
-        const auto& forecast = *view.expected;
         setFlag ("hasForecast");
-        setFlag ("forecastUp", forecast.growth() >= noticeablePercent);
-        setFlag ("forecastDown", forecast.growth() <= -noticeablePercent);
-        setFlag ("forecastTurns", forecast.changesSign());
-        setText ("expectedYear", yearText (forecast.year));
-        setText ("expectedProfit", moneyText (forecast.profit));
-        setText ("expectedResult", resultText (forecast.profit));
+        setFlag ("forecastUp", forecast().growth() >= noticeablePercent);
+        setFlag ("forecastDown", forecast().growth() <= -noticeablePercent);
+        setFlag ("forecastTurns", forecast().changesSign());
+        setText ("expectedYear", yearText (forecast().year));
+        setText ("expectedProfit", moneyText (forecast().profit));
+        setText ("expectedResult", resultText (forecast().profit));
         describeExpectedMove();
         comparePriceWithForecast();
         addTopic ("about_forecast");
-        if (forecast.formerForecast > 0)
+        if (forecast().formerForecast > 0)
             describeChangeOfForecast();
         if (! view.isYear())                             // the latest report is that of a quarter of the year that is forecast
             compareForecastWithYearSoFar();
@@ -569,17 +573,16 @@ private:
 
     void describeExpectedMove()
     {
-        const auto& forecast = *view.expected;
-        if (forecast.changesSign())
-            return setText ("expectedMove", yearText (forecast.year - 1) + "为" + resultText (forecast.profitOfYearBefore));
-        setText ("expectedMove", growthText (forecast.growth()));
-        setText ("expectedPercent", shortPercent (forecast.growth()));
+        if (forecast().changesSign())
+            return setText ("expectedMove", yearText (forecast().year - 1) + "为" + resultText (forecast().profitOfYearBefore));
+        setText ("expectedMove", growthText (forecast().growth()));
+        setText ("expectedPercent", shortPercent (forecast().growth()));
     }
 
     // Compares what the company costs with the profit that analysts expect. A high ratio needs a profit that grows fast.
     void comparePriceWithForecast()
     {
-        const double companyValue = view.valuation().value, profit = view.expected->profit, growth = view.expected->growth();
+        const double companyValue = view.valuation().value, profit = forecast().profit, growth = forecast().growth();
         if (companyValue <= 0 || profit <= 0)
             return;
         const double ratio = companyValue / profit;
@@ -591,9 +594,8 @@ private:
 
     void describeChangeOfForecast()
     {
-        const auto& forecast = *view.expected;
-        const double revision = increaseInPercent (forecast.formerForecast, forecast.profit);
-        setText ("expectedBefore", moneyText (forecast.formerForecast));
+        const double revision = increaseInPercent (forecast().formerForecast, forecast().profit);
+        setText ("expectedBefore", moneyText (forecast().formerForecast));
         setText ("revision", fixedText (std::abs (revision), 1) + "%");
         setFlag ("forecastRaised", revision >= 2);
         setFlag ("forecastLowered", revision <= -2);
@@ -603,15 +605,15 @@ private:
     // Compares what the company has earned this year with the profit that analysts expect of the whole year.
     void compareForecastWithYearSoFar()
     {
-        const double earned = view.latest().profitYearToDate, expected = view.expected->profit;
+        const double earned = view.latest().profitYearToDate, expected = forecast().profit;
         setText ("earnedPart", shortPercent (100 * earned / expected));
         if (earned >= expected || profitInRestOfLastYear() <= 0)
             return;
-        setText ("earnedPartBefore", shortPercent (100 * view.latest().profitYearToDateBefore / view.expected->profitOfYearBefore));
+        setText ("earnedPartBefore", shortPercent (100 * view.latest().profitYearToDateBefore / forecast().profitOfYearBefore));
         describeRestOfYear (expected - earned);
     }
 
-    double profitInRestOfLastYear() const { return view.expected->profitOfYearBefore - view.latest().profitYearToDateBefore; }
+    double profitInRestOfLastYear() const { return forecast().profitOfYearBefore - view.latest().profitYearToDateBefore; }
 
     // Describes how much the company must still earn this year to reach the profit that analysts expect.
     void describeRestOfYear (double missingProfit)
@@ -644,10 +646,10 @@ private:
         addTopic ("about_dividend");
     }
 
-    // Describes the latest news on the company, such as a large order, which half of the papers are then about.
+    // Describes the latest news on the company if it has a subject that matters to research papers, and lets half of them be about it.
     void describeNews()
     {
-        if (background.newsDay == 0)                     // there was none
+        if (! areThereNews())
             return;
         const auto news = background.findNews();
         const auto* subject = std::ranges::find_if (subjectsOfNews, [&] (Mark each) { return news.has (each); });
@@ -655,34 +657,31 @@ private:
             return;
         setFlag (*subject);
         setText ("newsDate", dayText (background.newsDay));
-        setText ("deal", news.textOf ("deal"));
-        setText ("dealPart", news.textOf ("dealPart"));
-        setText ("year", news.textOf ("year"));
-        setText ("percentage", news.textOf ("percentage"));
-        describeSumInNews();
+        for (const Word detail : detailsOfNews)
+            setText (detail, news.textOf (detail));
+        if (isSumInNewsKnown())
+            describeSumOfMoney (percentOfIncomeInNews());
         addTopicForHalfOfPapers ("about_news");
     }
 
-    // Describes how large the sum of money in the latest news is for the company.
-    void describeSumInNews()
+    // The news tells a sum in percent of one year's income, and only the income of the last whole year is known here.
+    bool isSumInNewsKnown() const { return isKnown ("dealPart") && facts.textOf ("year") == std::to_string (view.lastWholeYearNumber); }
+    double percentOfIncomeInNews() const { return std::stod (facts.textOf ("dealPart")); }               // the text is "12.50%"
+
+    // Describes how large a sum of money is for the company, beside its income, its value and its profit.
+    void describeSumOfMoney (double percentOfIncome)
     {
-        if (! isSumInNewsKnown())
-            return;
-        const double percentOfIncome = std::stod (facts.textOf ("dealPart"));
-        const double sum = view.wholeYear.income * percentOfIncome / 100;
+        const auto& year = view.lastWholeYear;
+        const double sum = year.income * percentOfIncome / 100, companyValue = view.valuation().value;
+        const double percentForNewShareholders = 100 * sum / (companyValue + sum);       // if they pay this sum to the company
         setText ("shortDealPart", shortPercent (percentOfIncome));
-        if (view.valuation().value > 0)
-            setText ("dilution", shortPercent (percentOwnedByNewShareholders (sum)));
+        if (companyValue > 0)
+            setText ("dilution", shortPercent (percentForNewShareholders));
         if (! hasSteadyProfit())
             return;
-        setText ("dealProfit", moneyText (usualProfitFrom (sum)));
-        setText ("dealPartOfProfit", shortPercent (100 * sum / view.wholeYear.profit));
+        setText ("dealProfit", moneyText (sum * year.profit / year.income));
+        setText ("dealPartOfProfit", shortPercent (100 * sum / year.profit));
     }
-
-    // The news tells a sum in percent of one year's income, and only the income of the last whole year is known here.
-    bool isSumInNewsKnown() const { return isKnown ("dealPart") && facts.textOf ("year") == std::to_string (view.wholeYearNumber); }
-    double usualProfitFrom (double income) const { return income * view.wholeYear.profit / view.wholeYear.income; }
-    double percentOwnedByNewShareholders (double moneyPaid) const { return 100 * moneyPaid / (view.valuation().value + moneyPaid); }
 
     // Writes the headline about one of the possible topics, drawn at random. If it lacks a figure for that, it takes the next topic.
     void writeHeadline()
@@ -694,16 +693,16 @@ private:
                 return;
     }
 
-    // Writes a headline about a topic. The result is false if a figure for its first half is unknown.
+    // Writes a headline about a topic, and returns whether all figures for it are known.
     bool writeHeadlineAbout (Mark topic)
     {
         constexpr unsigned firstVersion = 0;
         auto factsOfTopic = factsAbout (topic);
-        const auto paragraphs = say (headlinesOfResearch(), factsOfTopic, seed, firstVersion);
-        if (! hasFirstHalf (paragraphs))
+        const auto headline = say (headlinesOfResearch(), factsOfTopic, seed, firstVersion);
+        if (! isComplete (headline))
             return false;
         facts = std::move (factsOfTopic);
-        setText ("headline", paragraphs[0]);
+        setText ("headline", headline[0]);
         return true;
     }
 
@@ -762,15 +761,18 @@ private:
     // Names the reasons for a rating: how the profit grows, and what the share costs.
     void explainRating()
     {
-        const auto year = view.expected ? "市场预期" + yearText (view.expected->year) : facts.textOf ("soFar");
-        setText ("basis", year + (std::isnan (view.ratedGrowth()) ? "扭亏为盈" : "利润" + growthText (view.ratedGrowth())));
-        const double percentDearer = view.isPeComparable() ? view.percentAboveMedianPe() : 0;
-        if (! view.isPeComparable())
-            setText ("priceText", "市盈率无可比较");
-        else if (std::abs (percentDearer) < 10)
-            setText ("priceText", "市盈率与行业中位数相当");
-        else
-            setText ("priceText", (percentDearer < 0 ? "市盈率比行业中位数低" : "市盈率比行业中位数高") + shortPercent (percentDearer));
+        const auto period = view.expected ? "市场预期" + yearText (forecast().year) : facts.textOf ("soFar");
+        const auto growth = hasTurnedToProfit() ? "扭亏为盈" : "利润" + growthText (view.ratedGrowth());
+        setText ("basis", period + growth);
+        setText ("priceText", view.isPeComparable() ? comparedPeText (view.percentAboveMedianPe()) : "市盈率无可比较");
+    }
+
+    // Says how a share's ratio of price to earnings compares with the median of its industry. Less than 10% count as no difference.
+    static std::string comparedPeText (double percentHigher)
+    {
+        if (std::abs (percentHigher) < 10)
+            return "市盈率与行业中位数相当";
+        return (percentHigher > 0 ? "市盈率比行业中位数高" : "市盈率比行业中位数低") + shortPercent (percentHigher);
     }
 
     // Tells whether the rating has changed since the last research paper, and why.

@@ -34,26 +34,24 @@ uint64_t numberOfArticle (const v1::ObjInfo& share, const Interval& interval, co
 }
 
 // Draws the only day of an interval on which an article can appear.
-uint64_t drawDay (const Interval& interval, uint64_t intervalNumber, uint64_t shareHash, uint64_t seed)
+uint64_t drawDayOfArticle (const Interval& interval, uint64_t intervalNumber, uint64_t shareHash, uint64_t seed)
 {
     const auto firstDay = intervalNumber * interval.days - shareHash % interval.days, possibleDays = interval.days - interval.quietDays;
     return firstDay + randomBits (shareHash, seed + interval.seed, intervalNumber) % possibleDays;
 }
 
-// Decides at random whether an interval brings an article at all.
-bool bringsArticle (const Interval& interval, uint64_t random) { return randomFraction (randomBits (random)) < interval.chance; }
-
 // While the exchange is closed, one of six articles appears, but none in the middle of a holiday.
 bool canAppear (const PlannedDay& day, uint64_t random) { return day.hasTrade || (! day.isMiddleOfHoliday && (random >> 32) % 6 == 0); }
 
-// Decides at random whether an article on a share appears on this day. Only one day of each interval can bring one.
+// Decides whether an article on a share appears on this day. In each interval, it can appear on one day only, which is drawn at random.
 bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t shareHash, uint64_t seed)
 {
     const auto intervalNumber = intervalOf (day.calendarDay, interval, shareHash);
-    if (day.calendarDay != drawDay (interval, intervalNumber, shareHash, seed))
+    if (day.calendarDay != drawDayOfArticle (interval, intervalNumber, shareHash, seed))
         return false;
     const auto random = randomBits (shareHash, seed + interval.seed, intervalNumber);
-    return bringsArticle (interval, random) && canAppear (day, random);
+    const bool isWritten = randomFraction (randomBits (random)) < interval.chance;
+    return isWritten && canAppear (day, random);
 }
 
 // One company in eight buys back its own shares, again and again.
@@ -73,26 +71,36 @@ int monthsOfBuyback (uint64_t shareHash, int month)
     return months <= longestBuyback ? months : 0;
 }
 
-// Numbers the stories on the share with fixed news days: there is one in six trading days, and an extra one in each cycle.
-uint64_t numberOfFixedStory (const PlannedDay& day) { return static_cast<uint64_t> (day.tradingDay / 6 + day.tradingDay / tradingDaysOfCycle); }
+bool isFixedNewsDay (const PlannedDay& day) { return day.hasTrade && std::ranges::count (newsDaysOfCycle, day.tradingDay % tradingDaysOfCycle) > 0; }
+bool isFirstOfTenNewsDays (const PlannedDay& day) { return day.hasTrade && day.tradingDay % tradingDaysOfCycle == newsDaysOfCycle[0]; }
+uint64_t numberOfFixedNotice (const PlannedDay& day) { return static_cast<uint64_t> (day.tradingDay / tradingDaysOfCycle); }
+
+// Numbers the stories on the share with fixed news days: one for six trading days, and an extra one in each cycle, which comes first on its day.
+uint64_t numberOfFixedStory (const PlannedDay& day, ArticleKind kind)
+{
+    const int storiesUntilToday = day.tradingDay / 6 + day.tradingDay / tradingDaysOfCycle;
+    return static_cast<uint64_t> (kind == ArticleKind::companyExtra ? storiesUntilToday - 1 : storiesUntilToday);
+}
 
 constexpr const char* openingArticleIndex = "SH000001";
 constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
 } // namespace
 
-// Finds the place of a day in the calendar of the stock exchange.
+// Numbers all days, also those without trade, from 1970 on. At noon in Beijing, it is the same date in Greenwich, where time is counted from.
+static uint64_t calendarDayOf (int64_t midnight) { return static_cast<uint64_t> ((midnight + secondsPerDay / 2) / secondsPerDay); }
+
+// Finds the place of a day in the calendar, and among the days on which the stock exchange is open.
 PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
 {
-    const auto yesterday = midnight - secondsPerDay, noon = midnight + secondsPerDay / 2, tomorrow = midnight + secondsPerDay;
+    const auto yesterday = midnight - secondsPerDay, tomorrow = midnight + secondsPerDay;
     hasTrade = isTradingDay (midnight);
     isMiddleOfHoliday = ! hasTrade && ! isTradingDay (yesterday) && ! isTradingDay (tomorrow);
-    calendarDay = static_cast<uint64_t> (noon / secondsPerDay);
+    calendarDay = calendarDayOf (midnight);
     tradingDay = tradingDayNumber (midnight);
     month = monthNumber (midnight);
-    const auto firstOfMonth = firstDayOfMonth (month);
-    const int lastTradingDayBeforeMonth = tradingDayNumber (firstOfMonth - secondsPerDay);
-    dateOfMonth = 1 + static_cast<int> ((midnight - firstOfMonth) / secondsPerDay);
-    tradingDayOfMonth = tradingDay - lastTradingDayBeforeMonth;
+    const auto lastDayOfPreviousMonth = firstDayOfMonth (month) - secondsPerDay;
+    dateOfMonth = static_cast<int> ((midnight - lastDayOfPreviousMonth) / secondsPerDay);
+    tradingDayOfMonth = tradingDay - tradingDayNumber (lastDayOfPreviousMonth);
 }
 
 static int64_t midnightOfCalendarDay (uint64_t day) { return beijingMidnight (static_cast<int64_t> (day) * secondsPerDay); }
@@ -113,31 +121,26 @@ int monthsOfAnnouncedBuyback (const v1::ObjInfo& share, const PlannedDay& day)
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t midnight, ArticleKind kind)
 {
     const PlannedDay day (midnight);
-    if (! hasFixedNewsDays (share.code))
-        return numberOfArticle (share, storyInterval, day);
-    const bool isFirstOfTwo = kind == ArticleKind::companyExtra;
-    return isFirstOfTwo ? numberOfFixedStory (day) - 1 : numberOfFixedStory (day);
+    return hasFixedNewsDays (share.code) ? numberOfFixedStory (day, kind) : numberOfArticle (share, storyInterval, day);
 }
 
 bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
 
-// Numbers a company's routine announcements, so that two in a row are about different things.
-uint64_t numberOfFormality (const v1::ObjInfo& share, int64_t day)
+// Numbers a company's ordinary notices, such as invitations to a meeting.
+uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t midnight)
 {
-    const PlannedDay today (day);
-    if (hasFixedNewsDays (share.code))
-        return static_cast<uint64_t> (today.tradingDay / tradingDaysOfCycle);
-    return numberOfArticle (share, formalityInterval, today);
+    const PlannedDay day (midnight);
+    return hasFixedNewsDays (share.code) ? numberOfFixedNotice (day) : numberOfArticle (share, formalityInterval, day);
 }
 
-// Finds the last day before `midnight` with an article on a share, or 0 if there was none for `days`. Each interval brings one at most.
-static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t days)
+// Finds the last day before this one with an article on a share, or 0. In each interval, there is only one day on which an article can appear.
+static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
 {
-    const auto shareHash = hashText (share.code), today = PlannedDay (midnight).calendarDay;
-    const auto latest = intervalOf (today, interval, shareHash), earliest = intervalOf (today - days, interval, shareHash);
+    const auto shareHash = hashText (share.code), today = calendarDayOf (midnight);
+    const auto latest = intervalOf (today, interval, shareHash), earliest = intervalOf (today - daysToSearch, interval, shareHash);
     for (auto intervalNumber = latest; intervalNumber >= earliest; --intervalNumber)
     {
-        const auto possibleDay = midnightOfCalendarDay (drawDay (interval, intervalNumber, shareHash, seed));
+        const auto possibleDay = midnightOfCalendarDay (drawDayOfArticle (interval, intervalNumber, shareHash, seed));
         if (possibleDay < midnight && appearsOn (PlannedDay (possibleDay), interval, shareHash, seed))
             return possibleDay;
     }
@@ -217,19 +220,14 @@ public:
             addAt (minuteOfDay (15, 12), ArticleKind::marketClose);
     }
 
-    // Plans what is written about the share that has news on fixed days.
+    // Plans a story on a company for each of its fixed news days and, for the first of ten such days, another story and an announcement.
     void addOnFixedDays (Subject subject) const
     {
-        const int dayOfCycle = day.tradingDay % tradingDaysOfCycle;
-        const bool isNewsDay = day.hasTrade && std::ranges::count (newsDaysOfCycle, dayOfCycle) > 0;
-        if (! isNewsDay)
-            return;
-        const bool isFirstNewsDay = dayOfCycle == newsDaysOfCycle[0];
-        if (subject == Subject::news)
+        if (subject == Subject::news && isFixedNewsDay (day))
             addAt (minuteOfDay (7, 40), ArticleKind::company);
-        if (subject == Subject::news && isFirstNewsDay)
+        if (subject == Subject::news && isFirstOfTenNewsDays (day))
             addAt (minuteOfDay (7, 30), ArticleKind::companyExtra);
-        if (subject == Subject::announcement && isFirstNewsDay)
+        if (subject == Subject::announcement && isFirstOfTenNewsDays (day))
             addAt (minuteOfDay (7, 0), ArticleKind::formality);
     }
 
@@ -326,12 +324,12 @@ void planNewsOfBuyers (const v1::ObjInfo& about, int64_t day, std::vector<Planne
 constexpr std::array analysts { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
                                 "苏景行", "谢临川", "韩牧之", "方砚青", "罗以棠", "唐见深", "魏承泽", "姜知微", "袁慕云", "贺知秋", "薛怀安", "邵星野", "孟书宁", "董云起", "白亦非" };
 
-// Finds the first of the two analysts who write about an industry. All industries are divided evenly among the analysts.
+// Two analysts write about each industry, and stand side by side in the list of analysts. This is the place of the first one.
 static size_t firstAnalystOf (std::string_view industry)
 {
     const auto industries = industryTable();
-    const auto place = static_cast<size_t> (std::ranges::find (industries, industry, &Industry::name) - industries.begin());
-    const size_t numPairs = analysts.size() / 2, pair = place * numPairs / industries.size();
+    const auto placeOfIndustry = static_cast<size_t> (std::ranges::find (industries, industry, &Industry::name) - industries.begin());
+    const size_t pairsOfAnalysts = analysts.size() / 2, pair = placeOfIndustry * pairsOfAnalysts / industries.size();
     return 2 * pair;
 }
 

@@ -28,7 +28,7 @@ constexpr const char* noonArticleIndex = "SZ399001";
 
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
 bool     isStoryAboutInvestors (uint64_t numberOfStory); // else about what the company does, and has announced just before
-uint64_t numberOfFormality (const v1::ObjInfo& share, int64_t day);
+uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t midnight);
 int64_t  dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);        // 0: none within a year
 int64_t  dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);        // 0: none within a month
 int      monthsOfAnnouncedBuyback (const v1::ObjInfo& share, const PlannedDay& day);     // 0: no buyback of own shares is told of
