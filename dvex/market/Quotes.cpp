@@ -12,7 +12,7 @@ namespace market
 {
 namespace
 {
-enum Subject : uint64_t { afterHoursTrade = 0xa5, ordersAtPrice = 0x0b, orderChanges = 0x0c, latestBuyers = 0x0d };
+enum Subject : uint64_t { afterHoursTrade = 0xa5, ordersAtPrice = 0x0b, orderChanges = 0x0c, tossOfCoin = 0x0d };
 
 // Fills in what follows from other figures of a quote: changes and turnover, in percent, and how many shares a trade has on average.
 void fillDerivedFigures (v1::Dyna& q)
@@ -62,9 +62,8 @@ template <typename Days> void fillLongerFlows (const Days& daysBefore, v1::FundF
 }
 
 // Fills in the money that has flowed in and out today, by the size of orders. Super-large and large orders come from the main force.
-void fillFlows (const Flows& today, Snapshot& result)
+void fillFlows (const Flows& today, v1::FundFlow& record)
 {
-    auto& record = result.flows;
     const auto& [superLargeIn, superLargeOut, largeIn, largeOut, mediumIn, mediumOut, smallIn, smallOut] = today;
     record.superLarge = { superLargeIn, superLargeOut };
     record.large = { largeIn, largeOut };
@@ -73,33 +72,28 @@ void fillFlows (const Flows& today, Snapshot& result)
     record.mainForceIn = superLargeIn + largeIn;
     record.mainForceOut = superLargeOut + largeOut;
     record.mainForceNet = record.mainForceIn - record.mainForceOut;
-    result.quote.mainForceNet = static_cast<double> (record.mainForceNet);
 }
 
 bool isOneOf (std::initializer_list<int> fields, int field) { return std::ranges::find (fields, field) != fields.end(); }
 
 namespace id = fieldIds;
-bool isOfLongerFlows (int field) { return isOneOf ({ id::mainForceNet3Days, id::mainForceNet5Days, id::mainForceNet10Days }, field); }
-bool needsFlows (int field)
-{
-    return isOfLongerFlows (field) || isOneOf ({ id::soldVolume, id::boughtVolume, id::mainForceNet, id::sameMainForceNet }, field);
-}
 bool isKnownWithoutTrade (int field)
 {
-    return isOfLongerFlows (field)
-        || isOneOf ({ id::previousClose, id::limitUp, id::limitDown, id::pe, id::pb, id::circulatingValue, id::totalValue }, field);
+    return isOneOf ({ id::previousClose, id::limitUp, id::limitDown, id::pe, id::pb, id::circulatingValue, id::totalValue,
+                      id::mainForceNet3Days, id::mainForceNet5Days, id::mainForceNet10Days }, field);
 }
 
 // Tells which figures of a share, an index or a sector are needed to show one of its fields.
-WantedFigures figuresFor (int field)
+WantedFigures figuresNeededFor (int field)
 {
-    const bool highestAndLowest = isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field);
-    WantedFigures wanted { .ofTrade = ShareDays::prices, .orders = field == id::orderRatio, .highestAndLowest = highestAndLowest };
-    if (needsFlows (field))
-        wanted.ofTrade = ShareDays::flows;
+    WantedFigures needed { .ofTrade = ShareDays::prices, .orders = field == id::orderRatio };
+    needed.highestLowestAverage = isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field);
+    if (isOneOf ({ id::soldVolume, id::boughtVolume, id::mainForceNet, id::sameMainForceNet,
+                   id::mainForceNet3Days, id::mainForceNet5Days, id::mainForceNet10Days }, field))
+        needed.ofTrade = ShareDays::flows;
     if (field == id::lastVolume)
-        wanted.ofTrade = ShareDays::latestTrade;
-    return wanted;
+        needed.ofTrade = ShareDays::latestTrade;
+    return needed;
 }
 
 // The value that a list shows in one of its columns.
@@ -150,13 +144,11 @@ double valueOf (const Snapshot& snapshot, int fieldId)
 // How many of the numbers that a day counts make a lot of 100 shares: bars of a file count single shares.
 int unitsPerLot (const DayBar& bar) { return 100 / bar.scale.sharesPerLot; }
 
-struct TradeSum { int64_t lots = 0, slotsWithTrade = 0; };                             // a slot is three seconds
-
 // Makes up how many trades a share has had today: at least one in each slot of three seconds with trade. On busy days, single trades are larger.
-template <typename Sum> int64_t countTrades (const DayBar& bar, const Sum& sum)
+int64_t countTrades (const DayBar& bar, const ShareSnapshot& today)
 {
     const auto lotsOfDay = bar.lots / unitsPerLot (bar), lotsPerTrade = 4 + lotsOfDay / 30000;
-    return sum.slotsWithTrade + (sum.lots - sum.slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
+    return today.slotsWithTrade + (today.lots - today.slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
 }
 
 int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
@@ -171,35 +163,37 @@ SlotTrades tradesSoFar (const DayPath& day, int minute, Progress progress)
     return trades;
 }
 
-// Adds the trades of a minute to a list: one entry for each three seconds with trade.
-void listMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& trades, TradeSum& soFar, std::vector<v1::Tick>& list)
+// Adds the trades of a minute to a list, and to what was traded today.
+void addMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& trades, ShareSnapshot& today, std::vector<v1::Tick>& list)
 {
-    for (int i = 0; i < slotsPerMinute; ++i)
+    int slot = 0;
+    for (const auto& trade : trades)
     {
-        const auto& trade = trades[at (i)];
+        ++slot;
         if (! trade.hasTrade())
             continue;
-        const auto countBefore = countTrades (bar, soFar);
-        soFar.lots += trade.lots;
-        ++soFar.slotsWithTrade;
-        const auto count = countTrades (bar, soFar) - countBefore, time = slotTime (midnightOf (bar.day), minute, i + 1);
-        list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), count, isAuction (minute) });
+        const auto countBefore = countTrades (bar, today);
+        today.lots += trade.lots;
+        ++today.slotsWithTrade;
+        const auto newTrades = countTrades (bar, today) - countBefore;
+        const auto time = slotTime (midnightOf (bar.day), minute, slot);
+        list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), newTrades, isAuction (minute) });
     }
 }
 
-// Lists a share's trades of a day after a time.
+// Lists the trades of a share on a day that were made after a time.
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t time)
 {
-    int minute = 0;
-    TradeSum soFar;
-    for (; minute < countMinutesBegun (progress) && endOfMinute (midnightOf (bar.day), minute) <= time; ++minute)
+    const int firstMinute = progressAt (midnightOf (bar.day), time).minute;
+    ShareSnapshot today;
+    for (int minute = 0; minute < firstMinute; ++minute)
     {
-        soFar.lots += day[minute].lots;
-        soFar.slotsWithTrade += day.view().countSlotsWithTrade (minute);
+        today.lots += day[minute].lots;
+        today.slotsWithTrade += day.view().countSlotsWithTrade (minute);
     }
     std::vector<v1::Tick> list;
-    for (; minute < countMinutesBegun (progress); ++minute)
-        listMinute (code, bar, minute, tradesSoFar (day, minute, progress), soFar, list);
+    for (int minute = firstMinute; minute < countMinutesBegun (progress); ++minute)
+        addMinute (code, bar, minute, tradesSoFar (day, minute, progress), today, list);
     std::erase_if (list, [time] (const v1::Tick& trade) { return trade.time <= time; });
     return list;
 }
@@ -207,30 +201,28 @@ std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, co
 struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
 using VolumesByPrice = std::map<int, BoughtAndSold>;
 
-// Adds lots that were traded at a price to its volume. They count as bought as long as purchases are left, and then as sold.
-void addLots (int64_t lots, int price, int64_t& purchasesLeft, VolumesByPrice& volumes)
+// Adds lots that were traded at a price to its volume. Up to `mostBought` of them were bought, the others sold. Returns how many were bought.
+int64_t addLots (int64_t lots, int price, int64_t mostBought, VolumesByPrice& volumes)
 {
     if (lots == 0)
-        return;
-    const auto bought = std::min (purchasesLeft, lots);
+        return 0;
+    const auto bought = std::min (lots, mostBought);
     volumes[price].bought += bought;
     volumes[price].sold += lots - bought;
-    purchasesLeft -= bought;
+    return bought;
 }
 
-// Adds the trades of a minute to the volumes of their prices. The purchases of the minute are spread evenly over its trades.
-void addTrades (const SlotTrades& trades, int64_t lotsOfMinute, int64_t purchasesOfMinute, VolumesByPrice& volumes)
+// Adds trades to the volumes of their prices. As many of their lots were bought, in proportion, as in the whole minute.
+void addTrades (const SlotTrades& trades, int64_t lotsOfWholeMinute, int64_t boughtInWholeMinute, VolumesByPrice& volumes)
 {
-    int64_t lotsSoFar = 0, purchasesBefore = 0;
+    int64_t lots = 0, bought = 0;
     for (const auto& trade : trades)
     {
-        lotsSoFar += trade.lots;
-        const int64_t purchasesSoFar = purchasesOfMinute * lotsSoFar / lotsOfMinute;
-        int64_t purchasesLeft = purchasesSoFar - purchasesBefore;
-        addLots (trade.lotsAtLastPrice(), trade.price, purchasesLeft, volumes);
-        addLots (trade.lotsAtOtherPrice, trade.otherPrice, purchasesLeft, volumes);
-        addLots (trade.lotsAtThirdPrice, trade.thirdPrice, purchasesLeft, volumes);
-        purchasesBefore = purchasesSoFar;
+        lots += trade.lots;
+        const int64_t boughtByNow = boughtInWholeMinute * lots / lotsOfWholeMinute;
+        bought += addLots (trade.lotsAtLastPrice(), trade.price, boughtByNow - bought, volumes);
+        bought += addLots (trade.lotsAtOtherPrice, trade.otherPrice, boughtByNow - bought, volumes);
+        bought += addLots (trade.lotsAtThirdPrice, trade.thirdPrice, boughtByNow - bought, volumes);
     }
 }
 
@@ -238,13 +230,13 @@ void addTrades (const SlotTrades& trades, int64_t lotsOfMinute, int64_t purchase
 VolumesByPrice sumUpByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress progress)
 {
     VolumesByPrice volumes;
-    auto flows = shares.flowsAtOpening (share, bar);
+    auto purchasesAndSales = shares.flowsAtOpening (share, bar);
     for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
     {
-        flows.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
-        const int64_t lots = day[minute].lots, lotsBought = flows.lotsBoughtInLatestMinute();
-        if (lots > 0)
-            addTrades (tradesSoFar (day, minute, progress), lots, lotsBought, volumes);
+        const auto& wholeMinute = day[minute];
+        purchasesAndSales.addMinute (wholeMinute, day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
+        if (wholeMinute.lots > 0)
+            addTrades (tradesSoFar (day, minute, progress), wholeMinute.lots, purchasesAndSales.lotsBoughtInLatestMinute(), volumes);
     }
     return volumes;
 }
@@ -253,25 +245,23 @@ enum Direction { down = -1, up = 1 };
 
 bool isBetween (int price, int one, int other) { return std::min (one, other) < price && price < std::max (one, other); }
 
-// The next higher or lower price at which investors place orders.
+// The nearest higher or lower price at which there are orders: a usual one, a price limit of the day, or that of a waiting order.
 int nextPrice (int price, Direction direction, const DayBar& bar, const ShareSnapshot& today)
 {
-    int next = levelBeside (price, direction);
-    for (const int otherPrice : { bar.upperLimit, bar.lowerLimit, today.priceOfWaitingOrder })
-        if (isBetween (otherPrice, price, next))
-            next = otherPrice;
-    return next;
+    int nearest = levelBeside (price, direction);
+    for (const int specialPrice : { bar.upperLimit, bar.lowerLimit, today.priceOfWaitingOrder })
+        if (isBetween (specialPrice, price, nearest))
+            nearest = specialPrice;
+    return nearest;
 }
 
-// Makes up whether the latest trade of a share was made at the price of its sellers. Otherwise, it was made at the price of its buyers.
-bool isPriceOfSellers (const DayBar& bar, const ShareSnapshot& today, uint64_t seed, int minute)
+// Makes up whether a buyer made the latest trade of a share: yes if the price has risen within a minute, and by chance if it hasn't moved.
+bool didBuyerTradeLast (const ShareSnapshot& today, uint64_t seed, int minute)
 {
-    const bool hasBuyers = today.last > bar.lowerLimit, hasSellers = today.last < bar.upperLimit;
-    if (! hasBuyers || ! hasSellers)
-        return hasSellers;
-    if (today.last == today.minuteAgo)
-        return randomBits (seed, latestBuyers, static_cast<uint64_t> (minute)) % 2 == 1;
-    return today.last > today.minuteAgo;
+    const int price = today.last, priceMinuteAgo = today.minuteAgo;
+    if (price == priceMinuteAgo)
+        return randomBits (seed, tossOfCoin, static_cast<uint64_t> (minute)) % 2 == 1;
+    return price > priceMinuteAgo;
 }
 
 // Fills in what a company or several are worth, and how that compares with their profit (`pe`) and their equity (`pb`).
@@ -285,7 +275,9 @@ template <typename Facts> void fillCompanyValue (const Facts& facts, double circ
     quote.pb = ratio (totalValue, facts.equity);
 }
 
+bool hasOnlyWholeDays (const BlockDays& blocks, int block) { return blocks.fixedBarsOf (block) != nullptr; }
 double pointsOf (double hundredths) { return hundredths / 100.0; }
+bool hasLeader (const BlockSnapshot& today) { return today.leader >= 0; }
 
 // Fills in what has been traded of an index or a sector today, and how its points have moved.
 void fillTradesOfBlock (const BlockSnapshot& today, const Present& present, v1::Dyna& quote)
@@ -306,15 +298,6 @@ void fillTradesOfBlock (const BlockSnapshot& today, const Present& present, v1::
     quote.volumeRatio = volumeRatioOf (static_cast<double> (today.volume), today.usualVolumePerMinute, progressOf (today, present));
 }
 
-// Fills in how much of a share was bought and sold today, and the money that flowed in and out.
-void fillFlowsOfShare (const Share& share, const DayBar& bar, const ShareSnapshot& today, Snapshot& result)
-{
-    auto& quote = result.quote;
-    quote.outer = static_cast<double> (bar.scale.shares (today.bought));
-    quote.inner = static_cast<double> (quote.volume) - quote.outer;
-    if (! share.isBShare())
-        fillFlows (inWholeYuan (today.flows, bar.scale, today.amount), result);
-}
 } // namespace
 
 // Makes up how many lots of a share are traded after the close of a day: at least one in each minute.
@@ -324,30 +307,27 @@ static double lotsAfterClose (const DayBar& bar, uint64_t random)
     return std::max<double> (afterHoursMinutesPerDay, std::floor (static_cast<double> (bar.lots) * partOfDay));
 }
 
-// Makes up what is traded of a share in the first minutes after the close.
+// Makes up what is traded of a share in the first minutes after the close. Only shares of the STAR market are traded then, on most days.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
     const auto random = randomBits (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
-    const bool hasBuyers = random % 10 < 8;
-    if (share.board != Board::star || ! bar.traded || ! hasBuyers || minutes <= 0)
+    const bool isDayWithTrade = bar.traded && random % 10 < 8;
+    if (share.board != Board::star || ! isDayWithTrade || minutes <= 0)
         return {};
-    double minutesWithTrade = minutes;
-    if (minutes < afterHoursMinutesPerDay)
-        minutesWithTrade -= 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
-    const double partSoFar = minutesWithTrade / afterHoursMinutesPerDay;
+    const bool isOver = minutes >= afterHoursMinutesPerDay;
+    const double minutesSinceLatestTrade = isOver ? 0 : 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
+    const double partSoFar = (minutes - minutesSinceLatestTrade) / afterHoursMinutesPerDay;
     const auto lots = static_cast<int64_t> (lotsAfterClose (bar, random) * partSoFar);
     return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
 }
 
 static int smallRandomNumber (uint64_t bits, int end) { return static_cast<int> (bits & 0xff) % end; }
 
-// When the orders at a price changed last, in steps of three seconds. They change at regular intervals, which differ from price to price.
-static int latestChangeOfOrders (uint64_t seedOfPrice, const Present& present)
+// The time on the clock of a price, in steps of three seconds. Each price has its own clock, so that not all orders change at once.
+static int timeOnOwnClock (uint64_t seedOfPrice, const Present& present)
 {
-    const int delay = smallRandomNumber (seedOfPrice >> 20, 60), interval = 2 + smallRandomNumber (seedOfPrice >> 40, 9);
     const int minutes = present.day * tradingMinutesPerDay + present.progress.minute;
-    const int now = minutes * slotsPerMinute + present.progress.slots + delay;
-    return now - now % interval;
+    return minutes * slotsPerMinute + present.progress.slots + smallRandomNumber (seedOfPrice >> 20, 60);
 }
 
 // Draws how much investors want to trade, compared with the usual amount (1): often little, seldom much.
@@ -366,13 +346,14 @@ static double demandAtTime (int time, uint64_t seed)
     return drawDemand (seed, latestValue) * (1 - wayToNext) + drawDemand (seed, latestValue + 1) * wayToNext;
 }
 
-// Makes up how much investors want to trade at a price now, compared with the usual amount (1).
+// Makes up how much investors want to trade at a price now, compared with the usual amount (1). It changes every few seconds.
 static double demandAtPrice (int price, const Present& present, uint64_t seedOfShare)
 {
     const auto seed = randomBits (seedOfShare, ordersAtPrice, static_cast<uint64_t> (price));
-    const int time = latestChangeOfOrders (seed, present);
-    const double smallDeviation = 0.94 + 0.12 * randomFraction (seed, orderChanges, static_cast<uint64_t> (time));
-    return demandAtTime (time, seed) * smallDeviation;
+    const int time = timeOnOwnClock (seed, present), timeBetweenChanges = 2 + smallRandomNumber (seed >> 40, 9);
+    const int latestChange = time / timeBetweenChanges * timeBetweenChanges;
+    const double smallDeviation = 0.94 + 0.12 * randomFraction (seed, orderChanges, static_cast<uint64_t> (latestChange));
+    return demandAtTime (latestChange, seed) * smallDeviation;
 }
 
 // Whether investors may order a share at a price today. If the day's price limits are the same, there are no orders at all.
@@ -381,27 +362,33 @@ static bool isAllowed (int price, const DayBar& bar)
     return price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit && bar.lowerLimit < bar.upperLimit;
 }
 
-// Makes up how many shares investors want to buy or sell at a price: many once the share has reached a price limit of the day.
+static bool isPriceLimit (int price, const DayBar& bar) { return price == bar.upperLimit || price == bar.lowerLimit; }
+constexpr int noPrice = 0;
+
+// Makes up how many shares investors want to buy or sell at a price: very many once the share has reached a price limit of the day.
 static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSnapshot& today, const Present& present, uint64_t seed)
 {
-    if (price == 0)
+    if (price == noPrice)
         return 0;
-    const auto& bar = facts.bar;
-    const bool isLimitReached = price == today.last && (price == bar.upperLimit || price == bar.lowerLimit);
-    const int smallestOrder = unitsPerLot (bar), crowd = isLimitReached ? 60 : 1;
-    const double usualOrders = std::max (3.0 * smallestOrder, facts.lotsPerMinute / 4);
-    const double orders = usualOrders * crowd * demandAtPrice (price, present, seed);
-    return bar.scale.shares (std::max<int64_t> (smallestOrder, static_cast<int64_t> (orders)));
+    const int smallestOrder = unitsPerLot (facts.bar);
+    const double tradedIn15Seconds = facts.lotsPerMinute / 4;
+    double orders = std::max (3.0 * smallestOrder, tradedIn15Seconds);
+    if (price == today.last && isPriceLimit (price, facts.bar))
+        orders *= 60;
+    orders *= demandAtPrice (price, present, seed);
+    return facts.bar.scale.shares (std::max<int64_t> (smallestOrder, static_cast<int64_t> (orders)));
 }
 
-// Lists the five best prices of buyers (`down` from the best one) or sellers (`up`). Those beyond the day's price limits are 0.
+// Lists five prices with orders, from the best one up or down. Where the day's price limits allow no further price, the list ends with `noPrice`.
 static std::array<int, 5> listPrices (int bestPrice, Direction direction, const DayBar& bar, const ShareSnapshot& today)
 {
-    std::array<int, 5> prices {};
+    std::array prices { noPrice, noPrice, noPrice, noPrice, noPrice };
     int price = bestPrice;
-    for (size_t i = 0; i < prices.size() && isAllowed (price, bar); ++i)
+    for (int& entry : prices)
     {
-        prices[i] = price;
+        if (! isAllowed (price, bar))
+            break;
+        entry = price;
         price = nextPrice (price, direction, bar, today);
     }
     return prices;
@@ -416,17 +403,28 @@ static void fillOrderDifference (v1::FiveOrder& orders)
     orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;
 }
 
+struct BestPrices { int bid, ask; };
+
+// Makes up the highest price that buyers offer, and the lowest that sellers ask. At a price limit of the day, there are only buyers or only sellers.
+static BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today, uint64_t seed, int minute)
+{
+    if (today.last >= bar.upperLimit)
+        return { .bid = today.last, .ask = noPrice };
+    if (today.last <= bar.lowerLimit)
+        return { .bid = noPrice, .ask = today.last };
+    if (didBuyerTradeLast (today, seed, minute))
+        return { .bid = nextPrice (today.last, down, bar, today), .ask = today.last };
+    return { .bid = today.last, .ask = nextPrice (today.last, up, bar, today) };
+}
+
 // Fills in the five best prices at which investors want to buy (bids) and to sell (asks), with the shares ordered at each.
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
     const auto seed = model.seedOf (share);
-    int bestBid = today.last, bestAsk = today.last;
-    if (isPriceOfSellers (bar, today, seed, present.progress.minute))
-        bestBid = nextPrice (today.last, down, bar, today);
-    else
-        bestAsk = nextPrice (today.last, up, bar, today);
-    const auto bids = listPrices (bestBid, down, bar, today), asks = listPrices (bestAsk, up, bar, today);
+    const auto best = findBestPrices (bar, today, seed, present.progress.minute);
+    const auto bids = listPrices (best.bid, down, bar, today);
+    const auto asks = listPrices (best.ask, up, bar, today);
     for (size_t i = 0; i < bids.size(); ++i)
     {
         orders.bid[i] = bar.scale.price (bids[i]);
@@ -447,11 +445,12 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     quote.low = scale.price (today.low);
     quote.volume = scale.shares (today.lots);
     quote.amount = scale.yuan (today.amount);
-    const double averageInSteps = static_cast<double> (today.amount) / static_cast<double> (today.lots);
-    quote.averagePrice = averageInSteps / scale.stepsPerYuan;
+    quote.averagePrice = static_cast<double> (today.amount) / static_cast<double> (today.lots) / scale.stepsPerYuan;
     quote.tradeCount = countTrades (facts.bar, today);
     quote.lastVolume = scale.shares (today.lastLots);
     quote.time = today.lastTime;
+    quote.outer = static_cast<double> (scale.shares (today.bought));
+    quote.inner = static_cast<double> (quote.volume) - quote.outer;
     fillDerivedFigures (quote);
     fillMoves (today, facts.close3Days, facts.close5Days, quote);
     quote.volumeRatio = volumeRatioOf (static_cast<double> (today.lots), facts.lotsPerMinute, progressOf (facts, present));
@@ -475,18 +474,19 @@ void Quotes::fillShare (const Share& share, const Present& present, const Wanted
     if (today.opened)
     {
         fillTrades (share, facts, today, present, quote);
-        fillFlowsOfShare (share, bar, today, result);
+        if (! share.isBShare())
+            fillFlows (inWholeYuan (today.flows, bar.scale, today.amount), result.flows);
     }
     if (today.opened && wanted.orders)
         fillOrders (share, facts, today, present, result.orders);
     fillLongerFlows (facts, result.flows);
 }
 
-// Fills in the wanted figures of an index or a sector.
+// Fills in the wanted figures of an index or a sector. Nobody counts their trades.
 void Quotes::fillBlock (int block, const Present& present, const WantedFigures& wanted, Snapshot& result) const
 {
-    constexpr unsigned figuresOfBlocks = ShareDays::flows | ShareDays::latestTrade;
-    const auto today = blocks.snapshot (block, present.day, present.progress, wanted.ofTrade & figuresOfBlocks, wanted.highestAndLowest);
+    const unsigned allButTradeCount = wanted.ofTrade & ~ShareDays::tradeCount;
+    const auto today = blocks.snapshot (block, present.day, present.progress, allButTradeCount, wanted.highestLowestAverage);
     auto& quote = result.quote;
     quote.previousClose = pointsOf (today->previousClose);
     quote.rising = today->rising;
@@ -495,9 +495,9 @@ void Quotes::fillBlock (int block, const Present& present, const WantedFigures& 
     if (today->opened)
     {
         fillTradesOfBlock (*today, present, quote);
-        fillFlows (today->flows, result);
-        if (today->leader >= 0)
-            quote.leadingStock = directory.shares()[static_cast<size_t> (today->leader)].info->code;
+        fillFlows (today->flows, result.flows);
+        if (hasLeader (*today))
+            quote.leadingStock = directory.shares()[at (today->leader)].info->code;
     }
     fillLongerFlows (*today, result.flows);
 }
@@ -516,11 +516,12 @@ Snapshot Quotes::findFigures (const v1::ObjInfo& info, const Present& present, c
 // Everything that is known of a share, an index or a sector now.
 Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool withRange) const
 {
-    auto result = findFigures (info, present, { .highestAndLowest = withRange });
+    auto result = findFigures (info, present, { .highestLowestAverage = withRange });
     result.quote.code = result.flows.code = result.orders.code = info.code;
     result.quote.name = result.flows.name = result.orders.name = info.name;
     result.orders.previousClose = result.quote.previousClose;
     result.quote.orderRatio = result.orders.orderRatio;
+    result.quote.mainForceNet = static_cast<double> (result.flows.mainForceNet);
     result.timeToClear = present.isTimeToClear();
     const bool hasTrade = result.quote.time != 0;
     if (! hasTrade)
@@ -531,26 +532,28 @@ Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool
 // One figure of a share, an index or a sector; NaN: it isn't known.
 double Quotes::value (const v1::ObjInfo& info, const Present& present, int fieldId) const
 {
-    const auto snapshot = findFigures (info, present, figuresFor (fieldId));
-    const bool hasTrade = snapshot.quote.last > 0;
-    return hasTrade || isKnownWithoutTrade (fieldId) ? valueOf (snapshot, fieldId) : dvex::unknown;
+    const auto figures = findFigures (info, present, figuresNeededFor (fieldId));
+    const bool hasTrade = figures.quote.last > 0;
+    if (! hasTrade && ! isKnownWithoutTrade (fieldId))
+        return dvex::unknown;
+    return valueOf (figures, fieldId);
 }
 
 // What was traded of an index or a sector today after a time: one entry for each minute that is over.
 std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
     const int block = directory.findBlock (info.code);
-    const bool hasOnlyDays = blocks.fixedBarsOf (block) != nullptr;
-    if (hasOnlyDays)
+    if (hasOnlyWholeDays (blocks, block))
         return {};
+    const Progress endOfLatestMinute { .minute = present.progress.minute, .slots = 0 };
     std::vector<v1::Tick> list;
-    const auto minutesOver = blocks.minutes (block, present.day, { .minute = present.progress.minute });
-    for (int m = 0; m < std::ssize (minutesOver); ++m)
+    int minute = 0;
+    for (const auto& bar : blocks.minutes (block, present.day, endOfLatestMinute))
     {
-        const auto& minute = minutesOver[at (m)];
-        const auto time = slotTime (present.midnight, m, slotsPerMinute);
-        if (time > after && minute.volume > 0)
-            list.push_back ({ .code = info.code, .time = time, .price = pointsOf (minute.last), .volume = minute.volume, .auction = isAuction (m) });
+        const auto time = slotTime (present.midnight, minute, slotsPerMinute);
+        if (time > after && bar.volume > 0)
+            list.push_back ({ .code = info.code, .time = time, .price = pointsOf (bar.last), .volume = bar.volume, .auction = isAuction (minute) });
+        ++minute;
     }
     return list;
 }
@@ -573,13 +576,14 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (std::string_view code, const Pre
     if (share == nullptr)
         return {};
     const auto facts = shares.facts (*share, present.day);
-    const auto tradeOfToday = shares.path (*share, facts.bar);
-    if (tradeOfToday == nullptr)
+    const auto& today = facts.bar;
+    const auto minutesOfToday = shares.path (*share, today);
+    if (minutesOfToday == nullptr)
         return {};
-    const auto& scale = facts.bar.scale;
+    const auto lotsByPrice = sumUpByPrice (shares, *share, today, *minutesOfToday, progressOf (facts, present));
     std::vector<v1::stPriVol> list;
-    for (const auto& [price, lots] : sumUpByPrice (shares, *share, facts.bar, *tradeOfToday, progressOf (facts, present)))
-        list.push_back ({ .price = scale.price (price), .buy = scale.shares (lots.bought), .sell = scale.shares (lots.sold) });
+    for (const auto& [price, lots] : lotsByPrice)
+        list.push_back ({ .price = today.scale.price (price), .buy = today.scale.shares (lots.bought), .sell = today.scale.shares (lots.sold) });
     return list;
 }
 

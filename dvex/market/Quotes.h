@@ -26,7 +26,7 @@ inline double upperLimitOf (const DayBar& bar) { return bar.upperLimit == DayBar
 struct AfterHours { int64_t volume = 0; double amount = 0; };
 
 // What a caller needs to know. Other figures may be left out, as they take time.
-struct WantedFigures { unsigned ofTrade = ShareDays::everything; bool orders = true, highestAndLowest = true; };
+struct WantedFigures { unsigned ofTrade = ShareDays::everything; bool orders = true, highestLowestAverage = true; };
 
 class Quotes
 {

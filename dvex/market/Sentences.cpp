@@ -16,12 +16,6 @@ bool Facts::meet (Condition condition) const
     return true;
 }
 
-std::string Facts::textOf (Word word) const
-{
-    const auto known = words.find (word.name);
-    return known != words.end() ? known->second : std::string();
-}
-
 // Replaces each name in braces, such as "{price}", by what the facts tell of it. If the facts lack one of them, the result is empty.
 std::string Facts::fillIn (Wording wording) const
 {
@@ -48,7 +42,7 @@ std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
     return {};
 }
 
-struct PlaceInArticle { int number; std::vector<std::string> texts; };     // one of the texts is chosen
+struct PlaceInArticle { int number, paragraph; std::vector<std::string> texts; };      // one of the texts is chosen
 
 // Lists the places in an article, each with the texts that fit the facts.
 static std::vector<PlaceInArticle> listPlaces (std::span<const Sentence> sentences, const Facts& facts)
@@ -57,17 +51,18 @@ static std::vector<PlaceInArticle> listPlaces (std::span<const Sentence> sentenc
     for (const auto& sentence : sentences)
     {
         if (places.empty() || places.back().number != sentence.place)
-            places.push_back ({ sentence.place, {} });
+            places.push_back ({ .number = sentence.place, .paragraph = sentence.place / 10, .texts = {} });
         if (auto text = facts.textOf (sentence); ! text.empty())
             places.back().texts.push_back (std::move (text));
     }
     return places;
 }
 
-// Chooses one of several texts that say the same. Each version of an article takes the next one.
-static const std::string& chooseText (const std::vector<std::string>& texts, uint64_t random, unsigned version)
+// Chooses one of the texts for a place in an article. Each version of the article takes the next one.
+static const std::string& chooseText (const PlaceInArticle& place, uint64_t random, unsigned version)
 {
-    return texts[(random % texts.size() + version) % texts.size()];
+    const auto count = place.texts.size(), choiceOfFirstVersion = randomBits (random, static_cast<uint64_t> (place.number)) % count;
+    return place.texts[(choiceOfFirstVersion + version) % count];
 }
 
 static bool standsAlone (const std::string& text) { return text.starts_with ('#') || text.starts_with ('@'); }       // a heading, table or chart
@@ -76,19 +71,18 @@ static bool canBeJoined (const std::string& text, const std::string& next) { ret
 // Writes an article, as a list of paragraphs. Each version of the article says the same in other sentences.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version)
 {
-    constexpr int placesPerParagraph = 10;
     std::vector<std::string> paragraphs;
-    int latestParagraph = 0;
+    int latestParagraph = -1;
     for (const auto& place : listPlaces (sentences, facts))
     {
         if (place.texts.empty())
             continue;
-        const auto& text = chooseText (place.texts, randomBits (random, static_cast<uint64_t> (place.number)), version);
-        const int paragraph = place.number / placesPerParagraph;
-        if (paragraphs.empty() || paragraph != latestParagraph || ! canBeJoined (paragraphs.back(), text))
-            paragraphs.emplace_back();
-        paragraphs.back() += text;
-        latestParagraph = paragraph;
+        const auto& text = chooseText (place, random, version);
+        if (place.paragraph == latestParagraph && canBeJoined (paragraphs.back(), text))
+            paragraphs.back() += text;
+        else
+            paragraphs.push_back (text);
+        latestParagraph = place.paragraph;
     }
     return paragraphs;
 }

@@ -42,7 +42,7 @@ public:
     bool meet (Condition condition) const;
 
     void tell (Word word, std::string text) { words[word.name] = std::move (text); }
-    std::string textOf (Word word) const;                // empty: it isn't known
+    std::string textOf (Word word) const { return words.contains (word.name) ? words.at (word.name) : ""; }
     std::string fillIn (Wording wording) const;
     std::string textOf (const Sentence& sentence) const { return meet (sentence.condition) ? fillIn (sentence.wording) : ""; }
 
@@ -75,12 +75,13 @@ consteval Condition::Condition (const char* itsText) : text (itsText)
 // The name in the braces that open at a place in a text, such as "price" in "{price}".
 constexpr std::string_view nameInBraces (std::string_view text, size_t open) { return text.substr (open + 1, text.find ('}', open) - open - 1); }
 
-// Checks the names in a text while the program is compiled: those in braces, such as "{price}", and that of a table or chart, such as "@prices".
+// Takes a text for an article. The program doesn't compile if the text has an unknown name in braces, or an unknown table or chart after "@".
 consteval Wording::Wording (const char* itsText) : text (itsText)
 {
     if (text.starts_with ('@'))
         checkName (text.substr (1), exhibitNames);
-    for (auto open = text.find ('{'); open != std::string_view::npos; open = text.find ('{', open + 1))
-        checkName (nameInBraces (text, open), wordNames);
+    for (size_t i = 0; i < text.size(); ++i)
+        if (text[i] == '{')
+            checkName (nameInBraces (text, i), wordNames);
 }
 } // namespace market
