@@ -10,14 +10,10 @@
 
 using namespace formula_errors;
 
-namespace {
-
 constexpr size_t maxSourceLength = 500000;            // fits into a stored field
 
 // An instruction has 16 bits for the number of a text or variable. Each of these comes with an instruction of its own.
 static_assert (maxInstructions + maxParameters <= 0xffff);
-
-}
 
 FuncParser::FuncParser (CFormula& formulaToUse, const CFormulaMgr* storeToUse)
     : formula (formulaToUse)
@@ -98,11 +94,9 @@ int FuncParser::emit (Instruction instruction)
 }
 
 // Adds an instruction that uses a variable, and gives its position in the formula.
-size_t FuncParser::emitVariable (int opcode, size_t variable, VariableUse use)
+size_t FuncParser::emitVariable (int opcode, size_t variable, bool subscriptBit, bool elementBit)
 {
-    const bool setsVariable = opcode == opStoreVariable || opcode == opFillArray;
-    const bool setsIntermediate = setsVariable && ! use.isOutput;
-    const int position = emit (Instruction::withVariable (opcode, static_cast<int> (variable), use.isSubscripted || setsIntermediate, use.isElement));
+    const int position = emit (Instruction::withVariable (opcode, static_cast<int> (variable), subscriptBit, elementBit));
     instructionsWithVariables.push_back (position);
     return static_cast<size_t> (position);
 }
@@ -184,20 +178,20 @@ void FuncParser::placeVariablesBehindParameters()
         formula.instructions[static_cast<size_t> (position)].operand += parameterCount;
 }
 
-// Adds a variable to the outputs of the formula, and notes which of them it is.
+// Adds a variable that the formula gives as a result. The outputs are numbered from 0.
 void FuncParser::addOutput (const CVariableTable& variable)
 {
-    const auto indexOfOutput = static_cast<int> (formula.outputs.size());
+    const auto outputNumber = static_cast<int> (formula.outputs.size());
+    formula.variableSlots.push_back (outputNumber);
     formula.outputs.push_back ({ variable.attributes });
     formula.outputs.back().name = variable.name;
-    formula.variableSlots.push_back (indexOfOutput);
 }
 
-// Adds a variable that only the formula itself uses.
+// Adds a variable that only the formula itself uses. These variables are numbered from 0, too, with a bit that outputs don't have.
 void FuncParser::addIntermediate (const CVariableTable& variable)
 {
     constexpr char endOfName = '\xff';
-    const size_t intermediateCount = formula.variableSlots.size() - formula.outputs.size();
-    formula.variableSlots.push_back (static_cast<int> (intermediateCount) | CFormula::intermediateSlot);
+    const auto intermediateNumber = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());
+    formula.variableSlots.push_back (intermediateNumber | CFormula::intermediateSlot);
     formula.variableNames += variable.name + endOfName;
 }

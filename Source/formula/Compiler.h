@@ -24,14 +24,6 @@ struct CVariableTable
     int getElementType() const { return isArray ? valueType : typeNumber; }
 };
 
-// What an instruction does with a variable, beside what its opcode says.
-struct VariableUse
-{
-    bool isSubscripted = false;                       // loads one element
-    bool isElement = false;                           // stores one element
-    bool isOutput = false;                            // stores an output
-};
-
 class FuncParser
 {
 public:
@@ -60,6 +52,7 @@ private:
         uint32_t fieldOrPeriod = 0;                   // the field of a security, or the period that a formula runs over
         std::shared_ptr<CFormula> formula {};
         bool isToFormula() const { return formula != nullptr; }
+        void setFormula (std::shared_ptr<CFormula> found) { formula = std::move (found); record.name = formula->getName(); }
     };
 
     [[noreturn]] void fail (formula_errors::Code code) { failAt (token, code); }
@@ -76,7 +69,10 @@ private:
 
     // Instructions
     int emit (Instruction instruction);
-    size_t emitVariable (int opcode, size_t variable, VariableUse use = {});
+    size_t emitVariable (int opcode, size_t variable, bool subscriptBit = false, bool elementBit = false);
+    void emitElementLoad (size_t variable) { emitVariable (opLoadVariable, variable, true); }
+    void emitStore (size_t index, bool isOutput = false, bool isElement = false) { emitVariable (opStoreVariable, index, ! isOutput, isElement); }
+    void emitArrayFill (size_t variable) { emitVariable (opFillArray, variable, true); }
     void emitMark (int opcode) { emit ({ opcode }); }                // marks structure the stored program: when it runs, they do nothing
     int getPosition() const { return static_cast<int> (formula.instructions.size()); }
     void makeJumpLeadHere (int jump) { formula.instructions[static_cast<size_t> (jump)].operand = static_cast<uint32_t> (getPosition()); }
@@ -88,8 +84,7 @@ private:
     CompileValue compileExpression, compileAnd, compileComparison, compileSum, compileFirstProduct, compileNegatedProduct, compileProduct,
                  compilePrimary, compileText, compileNegativeNumber, compileBrackets, compileName, compileVariable, compileOtherSecurity,
                  compileReference;
-    int compileConstant (int opcode, int type);
-    int compileCall (int functionId), compileArgumentVariable (int functionId);
+    int compileConstant (int opcode, int type), compileCall (int functionId), compileArgumentVariable (int functionId);
     std::vector<int> compileArguments (int functionId);
     int compileArgument (int functionId, int allowedTypes), compileElement (size_t index);
     uint32_t getField (formula_errors::Code errorIfUnknown);
@@ -110,23 +105,17 @@ private:
             compileAnonymousOutput, expectEqualSign, completeFormula, placeVariablesBehindParameters;
     void compileKeywordStatement (Keyword keyword);
     template <typename CompileItem> void compileList (CompileItem compileItem);
-    void readLimits (FormulaParam& parameter);
-    float readNextNumberOr (float usualNumber);
+    void readLimits (FormulaParam& parameter), checkNewParameter (const Meaning& meaning);
+    float readNextNumberOr (float usualNumber), readSignedNumber();
     FormulaParam& findOrAddParameter();
-    void checkNewParameter (const Meaning& meaning);
-    void setHorizontalLines (const std::vector<float>& values);
-    void compileArray (size_t index);
-    size_t compileFirstCount();
-    void compileForCondition (size_t counter, bool isFalling), compileForBody (size_t counter, bool isFalling);
-    void emitJumpOutOfLoop (int opcode), endLoop (int beginOfCondition);
+    void setHorizontalLines (const std::vector<float>& values), compileArray (size_t index);
+    void compileForCondition (size_t counter, bool countsDown), compileStatementAndStep (size_t counter, bool countsDown);
+    void emitJumpOutOfLoop (int opcode), endLoopWithJumpTo (int positionOfCondition);
     void compileExit() { readNextToken(); emit ({ opExit }); }
-    void setType (CVariableTable& variable, int type, bool isElement);
-    void makeOutput (CVariableTable& variable);
-    void compileAttributes (OutputAttributes& attributes);
-    bool isAssignment (const Meaning& firstWord) const;
-    bool isAssignmentToElement() const;
-    size_t readVariableToSet (formula_errors::Code errorIfNoVariable = formula_errors::syntaxError);
-    float readSignedNumber();
+    void setType (CVariableTable& variable, int type), setTypeByElement (CVariableTable& variable, int elementType);
+    void makeOutput (CVariableTable& variable), compileAttributes (OutputAttributes& attributes);
+    bool isAssignment (const Meaning& firstWord) const, isAssignmentToElement() const;
+    size_t compileFirstCount(), readVariableToSet (formula_errors::Code errorIfNoVariable = formula_errors::syntaxError);
     void addOutput (const CVariableTable& variable), addIntermediate (const CVariableTable& variable);
 
     CFormula& formula;

@@ -89,8 +89,7 @@ int FuncParser::compileNegatedProduct()
 {
     readNextToken();
     emit (Instruction::withConstant (opPushConstant, 0));
-    const int productType = compileProduct();
-    const int type = getComputedType (typeNumber, productType);
+    const int type = getComputedType (typeNumber, compileProduct());
     emit ({ opSubtract });
     return type;
 }
@@ -200,7 +199,7 @@ int FuncParser::compileElement (size_t index)
     if (! variables[index].hasElements())
         fail (notAnArray);
     compileElementNumber();
-    emitVariable (opLoadVariable, index, { .isSubscripted = true });
+    emitElementLoad (index);
     return variables[index].getElementType();
 }
 
@@ -244,23 +243,22 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
     if (allowedTypes == variableInsteadOfValue)
         return compileArgumentVariable (functionId);
     const int type = compileExpression();
-    const bool isAllowed = (type & allowedTypes) != 0;
-    if (! isAllowed)
+    if ((type & allowedTypes) == 0)
         fail (wrongType);
     return type;
 }
 
 static bool acceptsSingleValue (int functionId) { return functionId == getFunctionId ("SETLBOUND"); }
 
-// Compiles the variable that a function changes, as X in SORT (X, 1, 10, 0). The function gets the number of the variable.
+// Compiles the variable that a function changes, as X in SORT (X, 1, 10, 0). The function gets no value, but the number of the variable.
 int FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         fail (variableExpected);
-    const size_t variable = findDefinedVariable (token.word);
-    if (! variables[variable].hasElements() && ! acceptsSingleValue (functionId))
+    const size_t variableNumber = findDefinedVariable (token.word);
+    if (! variables[variableNumber].hasElements() && ! acceptsSingleValue (functionId))
         fail (wrongType);
-    emitVariable (opPushConstant, variable);
+    emitVariable (opPushConstant, variableNumber);
     readNextToken();
     return typeNumber;
 }
@@ -382,13 +380,13 @@ void FuncParser::readExtension (Reference& reference)
     readNextToken();
 }
 
-// Finds the formula of a reference, and reads which output and period are wanted, as in "FORMULA.OUTPUT#WEEK".
+// Reads the rest of a reference to a formula, behind its name: "MA" has none, "MA.MA1" has an output, and "MA.MA1#WEEK" a period, too.
 void FuncParser::readFormulaOutput (Reference& reference)
 {
-    if (token.kind != Token::dot && token.kind != Token::quote && ! isAtPeriod())
+    const bool endsBehindName = token.kind == Token::quote;
+    if (! endsBehindName && token.kind != Token::dot && ! isAtPeriod())
         fail (syntaxError);
-    reference.formula = findReferenced (reference.record.name);
-    reference.record.name = reference.formula->getName();
+    reference.setFormula (findReferenced (reference.record.name));
     if (token.kind == Token::dot)
         readOutputName (reference);
     if (isAtPeriod())

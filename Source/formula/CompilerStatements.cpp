@@ -8,15 +8,12 @@
 
 using namespace formula_errors;
 
-namespace {
-
 constexpr size_t maxOpenLoops = 30;                   // one inside the other
 constexpr int usualCandleColour = 0xff0000;           // red
 constexpr std::array<const char*, 4> signals { "ENTERLONG", "EXITLONG", "ENTERSHORT", "EXITSHORT" };
 
-bool isAssignmentSign (int tokenKind) { return tokenKind == Token::assign || tokenKind == Token::colon; }
-
-}
+static bool isAssignmentSign (int tokenKind) { return tokenKind == Token::assign || tokenKind == Token::colon; }
+static bool isNumberOrText (int type) { return type == typeNumber || type == typeText; }
 
 // Compiles the next statement of a formula, such as an assignment or a loop.
 void FuncParser::compileStatement()
@@ -77,36 +74,46 @@ bool FuncParser::isAssignmentToElement() const
     return isAssignmentSign (ahead.next().kind);
 }
 
-// Compiles a statement that gives a variable or one of its elements a value: X := 5, or X : 5 if the variable is an output.
+// Compiles an assignment, such as X := 5, X[3] := 5, or X : 5, COLORRED. The colon makes X an output.
 void FuncParser::compileAssignment()
 {
-    const size_t index = readVariableToSet (reservedWord);
+    const size_t index = readVariableToSet (Code::reservedWord);
     const bool isElement = token.kind == Token::openSquareBracket;
     if (isElement)
         compileElementNumber();
     const bool isOutput = token.kind == Token::colon;
     if (isOutput)
         makeOutput (variables[index]);
-    readNextToken();
+    readOperator();
     const int type = compileExpression();
-    setType (variables[index], type, isElement);
+    if (isElement)
+        setTypeByElement (variables[index], type);
+    else
+        setType (variables[index], type);
     if (isOutput && type == typeText)
         fail (wrongOutputType);
-    emitVariable (opStoreVariable, index, { .isElement = isElement, .isOutput = isOutput });
+    emitStore (index, isOutput, isElement);
     compileAttributes (variables[index].attributes);
 }
 
-// Notes the type of a variable that gets a value. If one of its elements gets a number, it becomes a series, unless it is an array.
-void FuncParser::setType (CVariableTable& variable, int type, bool isElement)
+// Notes the type of a variable that gets a value. An array can only get values of the type that it has.
+void FuncParser::setType (CVariableTable& variable, int type)
 {
-    if (isElement && type != typeNumber && type != typeText)
+    if (! variable.isArray)
+        variable.define (type);
+    else if (type != variable.valueType)
         fail (wrongElementType);
-    if (variable.isArray && type != variable.valueType)
+}
+
+// Notes the type of a variable of which one element gets a value. A number makes it a series, unless it is an array.
+void FuncParser::setTypeByElement (CVariableTable& variable, int elementType)
+{
+    if (! isNumberOrText (elementType))
         fail (wrongElementType);
-    variable.isDefined = true;
-    variable.valueType = type;
-    if (isElement && type == typeNumber && ! variable.isArray)
-        variable.valueType = typeSeries;
+    if (elementType == typeNumber && ! variable.isArray)
+        variable.define (typeSeries);
+    else
+        setType (variable, elementType);
 }
 
 // Makes a variable an output, which is possible only once. The outputs of a trading system are its signals to buy and sell, which have fixed names.
@@ -130,7 +137,8 @@ void FuncParser::compileAnonymousOutput()
         fail (wrongOutputType);
     const size_t index = variables.size();
     variables.push_back ({ .isDefined = true, .isOutput = true, .valueType = type });
-    emitVariable (opStoreVariable, index, { .isOutput = true });
+    constexpr bool isOutput = true;
+    emitStore (index, isOutput);
     compileAttributes (variables[index].attributes);
 }
 
@@ -272,7 +280,7 @@ void FuncParser::compileDeclaration()
     expectEqualSign();
     const int type = compileExpression();
     variables[index].define (type);
-    emitVariable (opStoreVariable, index);
+    emitStore (index);
 }
 
 // Compiles [length] behind the name of a new array. Only a length written as a number can be checked here.
@@ -286,19 +294,19 @@ void FuncParser::compileArrayLength()
     expect (Token::closeSquareBracket, syntaxError);
 }
 
-// Compiles the declaration of an array behind its name, such as [10] = 0 for ten numbers.
+// Compiles the declaration of an array behind its name, such as [10] = 0. The value at its end tells whether it is an array of numbers or texts.
 void FuncParser::compileArray (size_t index)
 {
     compileArrayLength();
-    const size_t declaration = emitVariable (opDeclareArray, index);
+    const size_t positionOfDeclaration = emitVariable (opDeclareArray, index);
     expectEqualSign();
     const int elementType = compileExpression();
-    if (elementType == typeText)
-        formula.instructions[declaration].makeTextArray();
-    else if (elementType != typeNumber)
+    if (! isNumberOrText (elementType))
         fail (wrongType);
+    if (elementType == typeText)
+        formula.instructions[positionOfDeclaration].makeTextArray();
     variables[index].defineArray (elementType);
-    emitVariable (opFillArray, index);
+    emitArrayFill (index);
 }
 
 // Reads the name of a variable that gets a value, and gives its index.
@@ -344,43 +352,43 @@ void FuncParser::compileBlock()
 void FuncParser::compileWhile()
 {
     beginLoop();
-    const int beginOfCondition = getPosition();
+    const int positionOfCondition = getPosition();
     compileNumberBeforeDo();
     emitExitIfFalse();
     compileStatement();
-    endLoop (beginOfCondition);
+    endLoopWithJumpTo (positionOfCondition);
 }
 
-// Compiles a loop such as FOR I = 1 TO 10 DO statement.
+// Compiles a loop such as FOR I = 1 TO 10 DO statement, or FOR I = 10 DOWNTO 1 DO statement.
 void FuncParser::compileFor()
 {
     beginLoop();
     const size_t counter = compileFirstCount();
-    const bool isFalling = isKeyword (Keyword::downTo);
-    if (! isFalling && ! isKeyword (Keyword::to))
+    const bool countsDown = isKeyword (Keyword::downTo);
+    if (! countsDown && ! isKeyword (Keyword::to))
         fail (syntaxError);
     readNextToken();
-    const int beginOfCondition = getPosition();
-    compileForCondition (counter, isFalling);
-    compileForBody (counter, isFalling);
-    endLoop (beginOfCondition);
+    const int positionOfCondition = getPosition();
+    compileForCondition (counter, countsDown);
+    compileStatementAndStep (counter, countsDown);
+    endLoopWithJumpTo (positionOfCondition);
 }
 
 // Compiles the condition of a FOR loop: it goes on until its counter has passed the last count.
-void FuncParser::compileForCondition (size_t counter, bool isFalling)
+void FuncParser::compileForCondition (size_t counter, bool countsDown)
 {
     emitVariable (opLoadVariable, counter);
     compileNumberBeforeDo();
-    emit ({ isFalling ? opGreaterEqual : opLessEqual });
+    emit ({ countsDown ? opGreaterEqual : opLessEqual });
     emitExitIfFalse();
 }
 
 // Compiles what a FOR loop repeats: its statement, and then a step of its counter, up or down by 1.
-void FuncParser::compileForBody (size_t counter, bool isFalling)
+void FuncParser::compileStatementAndStep (size_t counter, bool countsDown)
 {
     emitMark (opBlockBegin);
     compileStatement();
-    emitVariable (isFalling ? opDecrement : opIncrement, counter);
+    emitVariable (countsDown ? opDecrement : opIncrement, counter);
     emitMark (opBlockEnd);
 }
 
@@ -409,7 +417,7 @@ size_t FuncParser::compileFirstCount()
     if (compileExpression() != typeNumber || variables[counter].isArray)
         fail (syntaxError);
     variables[counter].define (typeNumber);
-    emitVariable (opStoreVariable, counter);
+    emitStore (counter);
     return counter;
 }
 
@@ -423,10 +431,10 @@ void FuncParser::emitExitIfFalse()
 // Adds a jump to what follows the innermost loop.
 void FuncParser::emitJumpOutOfLoop (int opcode) { jumpsOutOfLoops.back().push_back (emit ({ opcode })); }
 
-// Ends a loop with a jump back to its condition.
-void FuncParser::endLoop (int beginOfCondition)
+// Ends a loop with a jump back to its condition. All jumps out of the loop lead to what follows.
+void FuncParser::endLoopWithJumpTo (int positionOfCondition)
 {
-    emit ({ opJump, static_cast<uint32_t> (beginOfCondition) });
+    emit ({ opJump, static_cast<uint32_t> (positionOfCondition) });
     for (const int jump : jumpsOutOfLoops.back())
         makeJumpLeadHere (jump);
     jumpsOutOfLoops.pop_back();
