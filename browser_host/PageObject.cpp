@@ -131,7 +131,25 @@ void keepTextForPage (const std::string& user, const std::string& key, const std
         g_warning ("A text of a page was not kept");
 }
 
-// Carries out a function of the object qzClient that returns a text.
+std::string getText (GPtrArray* arguments, guint index) { return toText (static_cast<JSCValue*> (arguments->pdata[index])); }
+
+// Carries out a function with which a page keeps a text, or gets back one that it has kept.
+std::string keepOrFindText (const std::string& function, GPtrArray* arguments)
+{
+    constexpr const char* usualKey = "qz_MessageInfo";
+    const auto count = arguments->len;
+    if (function == "saveBrowserInfoWithUser" && count == 2)
+        keepTextForPage (getText (arguments, 0), usualKey, getText (arguments, 1));
+    if (function == "addTextWithKey" && count == 3)
+        keepTextForPage (getText (arguments, 0), getText (arguments, 1), getText (arguments, 2));
+    if (function == "getBrowserInfoWithUser" && count == 1)
+        return browser_host::findKeptText (keptTextsFile, getText (arguments, 0), usualKey);
+    if (function == "getTextWithKey" && count == 2)
+        return browser_host::findKeptText (keptTextsFile, getText (arguments, 0), getText (arguments, 1));
+    return {};
+}
+
+// Gives a page a text about the user or the program, or one that the page has kept.
 std::string getTextForPage (const std::string& function, JSCContext* context, GPtrArray* arguments)
 {
     if (function == "getUserInfo")    return mainProgramData["userInfo"];
@@ -144,18 +162,7 @@ std::string getTextForPage (const std::string& function, JSCContext* context, GP
     if (function == "getDeviceId")    return findUserText (context, "product", "macAddr");
     if (function == "getProductName") return findUserText (context, "product", "productName");
     if (function == "getAppVersion")  return findUserText (context, "product", "version");
-
-    constexpr const char* messageKey = "qz_MessageInfo";
-    const auto argument = [&] (guint i) { return toText (static_cast<JSCValue*> (arguments->pdata[i])); };
-    if (function == "getBrowserInfoWithUser" && arguments->len == 1)
-        return browser_host::findKeptText (keptTextsFile, argument (0), messageKey);
-    if (function == "getTextWithKey" && arguments->len == 2)
-        return browser_host::findKeptText (keptTextsFile, argument (0), argument (1));
-    if (function == "saveBrowserInfoWithUser" && arguments->len == 2)
-        keepTextForPage (argument (0), messageKey, argument (1));
-    if (function == "addTextWithKey" && arguments->len == 3)
-        keepTextForPage (argument (0), argument (1), argument (2));
-    return {};
+    return keepOrFindText (function, arguments);
 }
 
 // Tells a page whether the user has signed in, or whether his watch list has a share.
@@ -168,7 +175,7 @@ bool getTruthForPage (const std::string& function, JSCContext* context, GPtrArra
     }
     if (arguments->len != 1)
         return false;
-    const auto code = toText (static_cast<JSCValue*> (arguments->pdata[0]));
+    const auto code = getText (arguments, 0);
     const auto& watchListCodes = mainProgramData["myStocks"];            // one text, such as "SH600000,SZ000001"
     return ! code.empty() && watchListCodes.find (code) != std::string::npos;
 }
@@ -259,14 +266,12 @@ gboolean messageArrived (WebKitWebPage* page, WebKitUserMessage* message, gpoint
         webkit_user_message_send_reply (message, answer);
         return TRUE;
     }
-    if (messageName == browser_host::dataMessage)
-    {
-        const char *name, *value;
-        g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &name, &value);
-        mainProgramData[name] = value;
-        return TRUE;
-    }
-    return FALSE;
+    if (messageName != browser_host::dataMessage)
+        return FALSE;
+    const char *name, *value;
+    g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &name, &value);
+    mainProgramData[name] = value;
+    return TRUE;
 }
 
 void pageCreated (WebKitWebExtension*, WebKitWebPage* page, gpointer)

@@ -84,13 +84,14 @@ void Connection::finishConnecting()
     sendNewData();
 }
 
-// Has all registrations send new data over a new connection. When all have sent them, the monitors hear of the connection.
+// Has all registrations send new data over a new connection. When the last one has sent them, the monitors hear of the connection.
 void Connection::sendNewData()
 {
     const uint64_t connection = presentConnection;
-    const auto releasedAfterSending = startWhenReleased (executor, [this, connection] { tellMonitorsOf (connection); });
+    auto heldUntilSent = startWhenReleased (executor, [this, connection] { tellMonitorsOf (connection); });
     for (const auto& registration : registrations.all())
-        registration->connectionReturned (releasedAfterSending);
+        registration->connectionReturned (heldUntilSent);
+    heldUntilSent.reset();
 }
 
 // Monitors hear that the connection has returned, unless it was lost again since.

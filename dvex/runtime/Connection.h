@@ -29,8 +29,7 @@ private:
     bool hasConnection() const { return presentConnection != 0; }      // the caller holds the lock
     bool canConnect() const { return ! blocked && ! hasConnection(); }
     void disconnect(), finishConnecting(), sendNewData();
-    void endOutage (uint64_t outage);
-    void tellMonitorsOf (uint64_t number);
+    void endOutage (uint64_t outage), tellMonitorsOf (uint64_t connection);
 
     Executor& executor;
     Registrations& registrations;

@@ -48,28 +48,29 @@ void Executor::postAfter (Milliseconds delay, Task task)
         state->wakeTimerThread();
 }
 
-// Waits until a thread has ended. A thread can't wait for itself, and ends later.
-static void waitForEnd (std::thread& thread)
+// Waits until all threads have ended. If one of them calls this, it can't wait for itself, and ends later.
+static void waitForEnd (std::vector<std::thread> threads)
 {
-    if (thread.get_id() == std::this_thread::get_id())
-        thread.detach();
-    else
-        thread.join();
+    for (auto& thread : threads)
+        if (thread.get_id() == std::this_thread::get_id())
+            thread.detach();
+        else
+            thread.join();
 }
 
-// Drops the tasks that haven't begun, and waits for those that run.
+// Waits for the tasks that run, and destroys those that haven't begun.
 void Executor::stop()
 {
     std::unique_lock lock (state->mutex);
     state->stopping = true;
-    const auto droppedTasks = std::exchange (state->readyTasks, {});
-    const auto droppedDelayedTasks = std::exchange (state->delayedTasks, {});
+    auto waitingTasks = std::exchange (state->readyTasks, {});
+    auto delayedTasks = std::exchange (state->delayedTasks, {});
     state->idleThreadAlarm.notify_all();
     state->timerThreadAlarm.notify_all();
     lock.unlock();
-    auto endingThreads = std::exchange (threads, {});
-    for (auto& thread : endingThreads)
-        waitForEnd (thread);
+    waitForEnd (std::exchange (threads, {}));
+    delayedTasks.clear();
+    waitingTasks.clear();
 }
 
 // Wakes a thread to run a task: an idle one, or else the one that sleeps until the next delayed task is due.

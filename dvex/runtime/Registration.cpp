@@ -32,12 +32,15 @@ void Registration::runNextStep()
     startNextStep();
 }
 
+// Takes the next step from the queue. Null: all steps have run.
 std::function<void()> Registration::takeNextStep()
 {
     std::lock_guard lock (mutex);
-    isRunningSteps = ! steps.empty();
     if (steps.empty())
+    {
+        isRunningSteps = false;
         return nullptr;
+    }
     auto step = std::move (steps.front());
     steps.pop_front();
     return step;
@@ -68,28 +71,31 @@ bool Registration::beginCall()
     return ! closed;
 }
 
-// Destroys the callback if it has closed its own registration, and wakes the threads that wait until it has returned.
+// Notes that a call of the callback has ended, and destroys the callback if this was its last call.
 void Registration::endCall()
 {
-    if (isDestroyedAfterCall)
+    if (destroysCallbackAfterCall)
         destroyCallback();
     std::lock_guard lock (mutex);
     callingThread.reset();
     callEnded.notify_all();
 }
 
-// Destroys the callback after its last call. Waits until then, unless the callback itself calls this.
+// Closes the registration: its callback is destroyed as soon as it isn't running any more, and the steps that haven't begun are dropped.
 void Registration::close()
 {
     std::unique_lock lock (mutex);
     closed = true;
-    std::deque<std::function<void()>> droppedSteps;
-    droppedSteps.swap (steps);
-    isDestroyedAfterCall = callingThread == std::this_thread::get_id();
-    if (! isDestroyedAfterCall)
-        callEnded.wait (lock, [this] { return ! callingThread.has_value(); });
+    auto remainingSteps = std::exchange (steps, {});
+    const bool isCalledByCallback = callingThread == std::this_thread::get_id();
     lock.unlock();
-    if (! isDestroyedAfterCall)
+    if (isCalledByCallback)
+        destroysCallbackAfterCall = true;
+    else
+    {
+        waitForEndOfCall();
         destroyCallback();
+    }
+    remainingSteps.clear();
 }
 }

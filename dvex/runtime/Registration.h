@@ -4,6 +4,7 @@
 #include <atomic>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include <dvex/status.h>
 
@@ -43,10 +44,10 @@ protected:
     Executor& executor;
 
 private:
-    void startNextStep(), runNextStep();
+    void startNextStep(), runNextStep(), endCall();
+    void waitForEndOfCall() { std::unique_lock lock (mutex); callEnded.wait (lock, [this] { return ! callingThread.has_value(); }); }
     std::function<void()> takeNextStep();
     bool beginCall();
-    void endCall();                                      // destroys the callback if it has closed its registration
 
     std::mutex mutex;
     std::condition_variable callEnded;
@@ -54,7 +55,7 @@ private:
     std::atomic<bool> isRunningSteps { false };          // until none waits any more
     std::optional<std::thread::id> callingThread;        // while the callback runs
     bool closed = false;
-    std::atomic<bool> isDestroyedAfterCall { false };    // the callback, which has closed its own registration
+    std::atomic<bool> destroysCallbackAfterCall { false };     // the callback has closed its own registration
 };
 
 template <typename... Arguments> class Callback : public Registration

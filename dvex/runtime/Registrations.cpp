@@ -7,23 +7,22 @@ namespace runtime
 {
 constexpr Milliseconds checkInterval { 1000 };
 
-// Adds a registration, and closes the one that had the same key.
+// Adds a registration, and closes the earlier one with the same key. Once all are closed for good, a new one is closed at once.
 void Registrations::add (const std::string& key, Pointer registration)
 {
-    const auto registrationToClose = replace (key, registration);
-    if (registrationToClose != nullptr)
-        registrationToClose->close();
-}
-
-// Adds a registration, and gives the one that has to be closed: the one that had the same key, or after closeAll() the new one.
-Registrations::Pointer Registrations::replace (const std::string& key, const Pointer& registration)
-{
-    std::lock_guard lock (mutex);
+    std::unique_lock lock (mutex);
     if (closedForGood)
-        return registration;
+    {
+        lock.unlock();
+        return registration->close();
+    }
+    const auto earlierRegistration = entries[key];
+    entries[key] = registration;
     if (registration->needsChecks() && ! isCheckScheduled)
         checkAfterOneSecond();
-    return std::exchange (entries[key], registration);
+    lock.unlock();
+    if (earlierRegistration != nullptr)
+        earlierRegistration->close();
 }
 
 // Closes a registration: when this returns, none of its calls runs any more. False: no registration has this key.
@@ -67,10 +66,10 @@ void Registrations::closeAll()
         registration->close();
 }
 
-// Has all registrations checked for new data at once, on another thread.
+// Counts a change that somebody has made to the market by hand, and has all registrations send it at once.
 void Registrations::sendChangesNow()
 {
-    ++urgentChecks;
+    ++changesByHand;
     constexpr bool isUrgent = true;
     executor.post ([this] { checkAll (isUrgent); });
 }
@@ -94,7 +93,7 @@ void Registrations::checkAllEachSecond()
         checkAfterOneSecond();
 }
 
-// Has each registration look whether there are new data for its callback. After a change by hand, which is urgent, none waits for its next turn.
+// Has all registrations that haven't ended send their new data. Urgent data needn't wait for the usual pause between two sendings.
 void Registrations::checkAll (bool isUrgent)
 {
     for (const auto& registration : all())

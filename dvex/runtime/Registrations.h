@@ -22,16 +22,15 @@ public:
 
     std::string newKey() { return std::to_string (++lastKey); }
     void sendChangesNow();                                     // something was changed by hand: don't wait for the next second
-    uint64_t countChangesByHand() const { return urgentChecks; }
+    uint64_t countChangesByHand() const { return changesByHand; }
 
 private:
-    Pointer replace (const std::string& key, const Pointer& registration);
     void checkAfterOneSecond(), checkAllEachSecond(), checkAll (bool isUrgent);
 
     Executor& executor;
     mutable std::mutex mutex;
     std::unordered_map<std::string, Pointer> entries;
-    std::atomic<uint64_t> lastKey { 0 }, urgentChecks { 0 };
+    std::atomic<uint64_t> lastKey { 0 }, changesByHand { 0 };
     bool isCheckScheduled = false, closedForGood = false;
 };
 }
