@@ -12,12 +12,15 @@ namespace market
 {
 constexpr uint64_t tradesOfDay = 0x70, flowsOfDay = 0x71, walkOfMarket = 0x5a9e;           // subjects of random numbers
 
-// Estimates the price some minutes ago from the prices at the start and at the end of that minute.
+static int latestMinute (Progress now) { return std::min (now.minute, tradingMinutesPerDay - 1); }        // the running one, or the last
+static int secondsIntoMinute (Progress now) { return 60 * now.slots / slotsPerMinute; }
+
+// Estimates the price some minutes ago. It lies between the last price of that minute and the last price of the minute before.
 static int priceMinutesAgo (int minutesAgo, const PathView& minutes, Progress now)
 {
     const int minute = std::max (0, now.minute - minutesAgo), minuteBefore = std::max (0, minute - 1);
-    const int startPrice = minutes[minuteBefore].last, endPrice = minutes[minute].last;
-    return startPrice + (endPrice - startPrice) * now.slots / slotsPerMinute;
+    const int priceBefore = minutes[minuteBefore].last, lastPrice = minutes[minute].last;
+    return priceBefore + (lastPrice - priceBefore) * secondsIntoMinute (now) / 60;
 }
 
 // What is kept of a share for its present day.
@@ -31,10 +34,11 @@ struct ShareDays::State
 
     // All minutes are kept for a few shares. Otherwise, only those around the present one are, to save memory.
     std::shared_ptr<const DayPath> allMinutes;
-    std::array<Minute, 32> keptMinutes;
+    static constexpr int minutesKeptBefore = 6, minutesKeptAhead = 25;
+    std::array<Minute, minutesKeptBefore + minutesKeptAhead> keptMinutes;
     int        firstKeptMinute = 0, endOfKeptMinutes = 0;
 
-    struct { int minutes = 0, latestWithTrade = -1, lastPrice = 0, high = 0, low = 0; int64_t lots = 0, amount = 0; } finished;
+    struct { int nextMinute = 0, minuteOfLatestTrade = -1, lastPrice = 0, high = 0, low = 0; int64_t lots = 0, amount = 0; } finished;
     struct { int nextMinute = 0; int64_t count = 0; } slotsWithTrade;
     FlowsByMinute flows;                                 // up to the end of the running minute
     int        minuteOfLoadedTrades = -1;
@@ -54,13 +58,13 @@ struct ShareDays::State
     // Adds the minutes that have ended since the last call to the day's sums.
     void addFinishedMinutes (const PathView& minutes, int runningMinute)
     {
-        for (; finished.minutes < runningMinute; ++finished.minutes)
+        for (; finished.nextMinute < runningMinute; ++finished.nextMinute)
         {
-            const auto& minute = minutes[finished.minutes];
+            const auto& minute = minutes[finished.nextMinute];
             finished.lastPrice = minute.last;
             if (minute.lots == 0)
                 continue;
-            finished.latestWithTrade = finished.minutes;
+            finished.minuteOfLatestTrade = finished.nextMinute;
             finished.high = std::max (finished.high, minute.high);
             finished.low = finished.low == 0 ? minute.low : std::min (finished.low, minute.low);
             finished.lots += minute.lots;
@@ -75,26 +79,27 @@ struct ShareDays::State
             slotsWithTrade.count += minutes.countSlotsWithTrade (slotsWithTrade.nextMinute);
     }
 
-    // The first minute that is needed to bring the day's figures up to date, among them the price five minutes ago.
+    // The first minute that the sums of the day still lack, or the minute five minutes ago if that is earlier.
     int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
     {
-        int first = std::min (finished.minutes, runningMinute - 5);
+        const int fiveMinutesAgo = std::max (0, runningMinute - 5);
+        int first = std::min (fiveMinutesAgo, finished.nextMinute);
         if (withFlows)
             first = std::min (first, flows.nextMinute());
         if (withTradeCount)
             first = std::min (first, slotsWithTrade.nextMinute);
-        return std::max (0, first);
+        return first;
     }
 
     // The prices of the share now and some minutes ago, and what was traded today so far.
     ShareSnapshot tradeUntil (Progress now, const PathView& minutes)
     {
+        addFinishedMinutes (minutes, now.minute);
         ShareSnapshot snapshot { .open = openingPrice(), .high = finished.high, .low = finished.low, .last = finished.lastPrice,
-                                 .lots = finished.lots, .amount = finished.amount, .slotsWithTrade = slotsWithTrade.count };
-        const bool isMinuteRunning = now.minute < tradingMinutesPerDay && now.slots > 0;
-        if (isMinuteRunning)
+                                 .priceOfWaitingOrder = finished.lastPrice, .lots = finished.lots, .amount = finished.amount,
+                                 .slotsWithTrade = slotsWithTrade.count };
+        if (now < wholeDay && now.slots > 0)
             addRunningMinute (minutes, now, snapshot);
-        snapshot.priceOfWaitingOrder = isMinuteRunning ? nextPrice (now.slots, snapshot.last) : snapshot.last;
         snapshot.opened = snapshot.lots > 0;
         snapshot.minuteAgo = priceMinutesAgo (1, minutes, now);
         snapshot.threeMinutesAgo = priceMinutesAgo (3, minutes, now);
@@ -108,7 +113,6 @@ struct ShareDays::State
     static void addTrade (const SlotTrade& trade, ShareSnapshot& snapshot)
     {
         snapshot.last = trade.price;
-        snapshot.lastLots = trade.lots;
         snapshot.high = std::max (snapshot.high, trade.highest());
         snapshot.low = snapshot.low == 0 ? trade.lowest() : std::min (snapshot.low, trade.lowest());
         snapshot.lots += trade.lots;
@@ -119,30 +123,26 @@ struct ShareDays::State
     // Adds what was traded in the running minute so far.
     void addRunningMinute (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        loadTrades (now.minute, minutes);
+        if (minuteOfLoadedTrades != now.minute)
+            minutes.fillTrades (now.minute, loadedTrades);
+        minuteOfLoadedTrades = now.minute;
         const auto tradesSoFar = std::span (loadedTrades).first (static_cast<size_t> (now.slots));
         for (const auto& trade : tradesSoFar)
             if (trade.hasTrade())
                 addTrade (trade, snapshot);
-        if (snapshot.lastLots > 0)
-            snapshot.lastTime = findLatestTrade (now.minute, tradesSoFar).time;
+        const auto latest = findLatestTrade (now.minute, tradesSoFar);
+        snapshot.lastLots = latest.lots;
+        snapshot.lastTime = latest.time;
+        snapshot.priceOfWaitingOrder = nextPrice (now.slots, snapshot.last);
     }
 
-    // Loads the trades of a minute, unless they are loaded already.
-    void loadTrades (int minute, const PathView& minutes)
-    {
-        if (minuteOfLoadedTrades != minute)
-            minutes.fillTrades (minute, loadedTrades);
-        minuteOfLoadedTrades = minute;
-    }
-
-    // Finds the size and the time of the latest trade in a minute.
+    // Finds the size and the time of the latest trade in a minute, if there was any.
     LatestTrade findLatestTrade (int minute, std::span<const SlotTrade> trades) const
     {
-        auto number = trades.size();
-        while (number > 1 && ! trades[number - 1].hasTrade())
-            --number;
-        return { minute, trades[number - 1].lots, slotTime (midnightOf (facts.bar.day), minute, static_cast<int> (number)) };
+        for (; ! trades.empty(); trades = trades.first (trades.size() - 1))
+            if (trades.back().hasTrade())
+                return { minute, trades.back().lots, slotTime (midnightOf (facts.bar.day), minute, static_cast<int> (trades.size())) };
+        return {};
     }
 
     // The price of the next simulated trade in the running minute, or the last price if there is none.
@@ -153,43 +153,40 @@ struct ShareDays::State
     }
 
     // Adds to a snapshot how much money large and small orders have moved today so far.
-    void addFlows (const PathView& minutes, int runningMinute, ShareSnapshot& snapshot)
+    void addFlows (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        const int lastMinute = std::min (runningMinute, tradingMinutesPerDay - 1);
-        for (int minute = flows.nextMinute(); minute <= lastMinute; ++minute)
+        for (int minute = flows.nextMinute(); minute <= latestMinute (now); ++minute)
             flows.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
         snapshot.flows = flows.soFar();
         snapshot.bought = flows.lotsBoughtSoFar();
-        if (runningMinute == lastMinute)
-            removeTradeToCome (minutes[runningMinute], snapshot);
+        if (now < wholeDay)
+            removeTradeToCome (minutes[now.minute], snapshot);
     }
 
     // Removes what is still to be traded in the running minute from the money flows of a snapshot.
     void removeTradeToCome (const Minute& wholeMinute, ShareSnapshot& snapshot) const
     {
         const auto amountSoFar = snapshot.amount - finished.amount, lotsSoFar = snapshot.lots - finished.lots;
+        const auto lotsBought = flows.lotsBoughtInLatestMinute();
         snapshot.flows -= flows.ofLatestMinute();
         snapshot.flows += scaledFlows (flows.ofLatestMinute(), amountSoFar, wholeMinute.amount);
-        if (wholeMinute.lots == 0)
-            return;
-        snapshot.bought -= flows.lotsBoughtInLatestMinute();
-        snapshot.bought += flows.lotsBoughtInLatestMinute() * lotsSoFar / wholeMinute.lots;
+        if (wholeMinute.lots > 0)
+            snapshot.bought -= lotsBought - lotsBought * lotsSoFar / wholeMinute.lots;
     }
 
-    bool isAheadOf (Progress now) const { return finished.minutes > now.minute; }
-    bool isDayOver() const { return facts.isFromFile; }
+    bool isAheadOf (Progress now) const { return finished.nextMinute > now.minute; }
     void reloadAtNextCall() { day = -1; }
-    void forgetMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
+    void forgetKeptMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
     bool hasKept (int first, int last) const { return first >= firstKeptMinute && last < endOfKeptMinutes; }
     PathView viewOfKeptMinutes() const { return { .minutes = keptMinutes.data(), .firstMinute = firstKeptMinute, .seed = seedOfTrades }; }
 
     // How many minutes to keep in advance. At first, this differs from share to share, so that not all need new ones at the same time.
-    int countMinutesAhead (int shareNumber) const { return endOfKeptMinutes == 0 ? 2 + shareNumber % 24 : 25; }
+    int countMinutesAhead (int shareNumber) const { return endOfKeptMinutes == 0 ? 2 + shareNumber % 24 : minutesKeptAhead; }
 
     // Keeps the minutes around the present one.
     void keepMinutes (const PathView& minutes, int presentMinute, int shareNumber)
     {
-        firstKeptMinute = std::max (0, presentMinute - 6);
+        firstKeptMinute = std::max (0, presentMinute - minutesKeptBefore);
         endOfKeptMinutes = std::min (tradingMinutesPerDay, presentMinute + countMinutesAhead (shareNumber));
         std::copy_n (&minutes[firstKeptMinute], endOfKeptMinutes - firstKeptMinute, keptMinutes.begin());
     }
@@ -224,10 +221,7 @@ static DayPath::Kind kindOfDay (const Share& share)
 uint64_t ShareDays::seedOfFlows (const Share& s, int day) const { return randomBits (model.seedOf (s), flowsOfDay, static_cast<uint64_t> (day)); }
 uint64_t ShareDays::seedOfTrades (const Share& s, int day) const { return randomBits (model.seedOf (s), tradesOfDay, static_cast<uint64_t> (day)); }
 
-DayPath ShareDays::makeUpMinutes (const Share& share, const DayBar& bar) const
-{
-    return DayPath (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share));
-}
+DayPath ShareDays::makeUpMinutes (const Share& s, const DayBar& b) const { return { b, seedOfTrades (s, b.day), marketWalk (b.day), kindOfDay (s) }; }
 
 // The minutes of a day that a file holds, or that a user has changed by trading. Null for all other days.
 std::shared_ptr<const DayPath> ShareDays::findStoredMinutes (const Share& share, int day) const
@@ -279,12 +273,13 @@ int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) con
 ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& share, int first, int last) const
 {
     if (state.allMinutes != nullptr)
-        return { .minutes = state.allMinutes->view(), .owner = state.allMinutes };
-    if (state.hasKept (std::max (0, first - 1), last))
+        return { .minutes = state.allMinutes->view() };
+    const int minuteBefore = std::max (0, first - 1);
+    if (state.hasKept (minuteBefore, last))
         return { .minutes = state.viewOfKeptMinutes() };
-    const auto allMinutes = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
-    state.keepMinutes (allMinutes->view(), last, share.number);
-    return { .minutes = allMinutes->view(), .owner = allMinutes };
+    const auto newMinutes = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
+    state.keepMinutes (newMinutes->view(), last, share.number);
+    return { .minutes = newMinutes->view(), .owner = newMinutes };
 }
 
 // Copies the minutes of the present day from `first` to `last`, and the minute before `first`.
@@ -294,10 +289,10 @@ void ShareDays::copyMinutes (const Share& share, int day, int first, int last, C
     std::lock_guard lock (state.mutex);
     loadDay (state, share, day);
     const auto loaded = loadMinutes (state, share, first, last);
-    const int firstCopied = std::max (0, first - 1);
-    out.copies.assign (&loaded.minutes[firstCopied], &loaded.minutes[last] + 1);
-    out.view = { out.copies.data(), firstCopied, loaded.minutes.seed, loaded.minutes.minutesWithManualTrade };
-    out.ownerOfManualTrades = state.allMinutes;
+    const int minuteBefore = std::max (0, first - 1);
+    out.copies.assign (&loaded.minutes[minuteBefore], &loaded.minutes[last] + 1);
+    out.view = { out.copies.data(), minuteBefore, loaded.minutes.seed, loaded.minutes.minutesWithManualTrade };
+    out.keptAliveForView = state.allMinutes;
 }
 
 // Finds a company's capital on an earlier day, by taking back the new shares and the dividends that it has given since.
@@ -313,7 +308,7 @@ static DailyModel::CapitalChange capitalOn (int earlierDay, DailyModel::CapitalC
 }
 
 // The price in yuan at the end of a day. If `days` begin later, it is the price before the first of them.
-static double priceAfter (int day, const std::vector<DayBar>& days)
+static double priceAtEndOf (int day, const std::vector<DayBar>& days)
 {
     const auto next = std::ranges::upper_bound (days, day, {}, &DayBar::day);
     return next == days.begin() ? next->scale.price (next->previousClose) : std::prev (next)->scale.price (std::prev (next)->lastPrice());
@@ -325,12 +320,14 @@ static auto earlierDays (const std::vector<DayBar>& days) { return days | std::v
 // The closing price of a share some days of trade ago, lowered by the dividends paid since. 0 if there was none yet.
 static double closeDaysAgo (int daysOfTrade, const std::vector<DayBar>& days)
 {
-    double dividendFactor = days.back().exRightsFactor;
+    double factorOfDividends = days.back().exRightsFactor;
     for (const auto& day : earlierDays (days))
     {
-        if (day.traded && --daysOfTrade == 0)
-            return day.close * dividendFactor;
-        dividendFactor *= day.exRightsFactor;
+        if (day.traded)
+            --daysOfTrade;
+        if (daysOfTrade == 0)
+            return day.close * factorOfDividends;
+        factorOfDividends *= day.exRightsFactor;
     }
     return 0;
 }
@@ -388,13 +385,13 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
 // Adds what the circulating shares of a company were worth one, three and five days ago, and which dividends it had paid by then.
 void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange capital, const std::vector<DayBar>& days) const
 {
-    const auto payments = model.exRights (share, day - DayFacts::daysAgo.back(), day);
+    const auto latestPayments = model.exRights (share, day - std::ranges::max (DayFacts::daysAgo), day);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
         const int earlierDay = day - DayFacts::daysAgo[i];
-        const auto earlierCapital = capitalOn (earlierDay, capital, payments);
-        const double earlierShares = share.circulatingShares * earlierCapital.shareFactor;
-        facts.past[i] = { .value = earlierShares * priceAfter (earlierDay, days), .dividends = earlierCapital.dividends };
+        const auto earlierCapital = capitalOn (earlierDay, capital, latestPayments);
+        const double circulatingShares = share.circulatingShares * earlierCapital.shareFactor;
+        facts.past[i] = { .value = circulatingShares * priceAtEndOf (earlierDay, days), .dividends = earlierCapital.dividends };
     }
 }
 
@@ -444,13 +441,13 @@ void ShareDays::loadDay (State& state, const Share& share, int day) const
     if (state.day == day)
         return;
     state.day = day;
+    state.forgetKeptMinutes();
     state.facts = findFacts (share, day);
     const auto& bar = state.facts.bar;
     state.allMinutes = findStoredMinutes (share, bar.day);
     state.flowsAtOpening = flowsAtOpening (share, bar);
     state.seedOfFlows = seedOfFlows (share, bar.day);
     state.seedOfTrades = seedOfTrades (share, bar.day);
-    state.forgetMinutes();
     state.resetSums();
 }
 
@@ -463,53 +460,42 @@ DayFacts ShareDays::facts (const Share& share, int day) const
     return state.facts;
 }
 
-bool ShareDays::isAtRest (const Share& share, int day) const
-{
-    const auto today = facts (share, day);
-    return ! today.bar.traded || today.isFromFile;
-}
-
-// The prices of a share at a moment of the present day, and the other figures of its trade that the caller needs.
-ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progress, unsigned figures, DayFacts* factsOut) const
+// Finds how a share has been traded today until now, and also its facts of the day if the caller wants them.
+ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, unsigned figures, DayFacts* facts) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     loadDay (state, share, day);
-    if (factsOut != nullptr)
-        *factsOut = state.facts;
-    const auto now = state.isDayOver() ? wholeDay : progress;
-    if (! state.facts.bar.traded || now.minute == 0)
-        return {};
-    auto snapshot = tradedSoFar (state, share, now, figures);
-    if ((figures & latestTrade) != 0)
-        addLatestTrade (state, share, snapshot);
-    return snapshot;
+    if (facts != nullptr)
+        *facts = state.facts;
+    if (state.facts.isFromFile)
+        now = wholeDay;
+    const bool hasOpened = state.facts.bar.traded && now.minute > 0;
+    return hasOpened ? tradedSoFar (state, share, now, figures) : ShareSnapshot();
 }
 
-// Sums up the trade of a share on the present day until now. Only the minutes since the last call have to be added.
-ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned figures) const
+// Sums up the wanted figures of a share's trade today until now. Only the minutes since the last call have to be added.
+ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned wantedFigures) const
 {
-    const bool withFlows = (figures & flows) != 0, withTradeCount = (figures & tradeCount) != 0;
+    const bool withFlows = (wantedFigures & flows) != 0, withTradeCount = (wantedFigures & tradeCount) != 0;
     if (state.isAheadOf (now))
         state.resetSums();
     const int firstMinute = state.firstMinuteNeeded (now.minute, withFlows, withTradeCount);
-    const int lastMinute = std::min (now.minute, tradingMinutesPerDay - 1);
-    const auto loaded = loadMinutes (state, share, firstMinute, lastMinute);
-    state.addFinishedMinutes (loaded.minutes, now.minute);
+    const auto loaded = loadMinutes (state, share, firstMinute, latestMinute (now));
     if (withTradeCount)
         state.countNewTrades (loaded.minutes, now.minute);
     auto snapshot = state.tradeUntil (now, loaded.minutes);
     if (withFlows)
-        state.addFlows (loaded.minutes, now.minute, snapshot);
+        state.addFlows (loaded.minutes, now, snapshot);
+    if ((wantedFigures & latestTrade) != 0 && snapshot.lastLots == 0)
+        addLatestTrade (state, share, snapshot);
     return snapshot;
 }
 
-// Adds the size and the time of the day's latest trade to a snapshot, unless it has them already.
+// Adds the size and the time of the latest trade before the running minute to a snapshot.
 void ShareDays::addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const
 {
-    if (snapshot.lastLots > 0)
-        return;
-    const int minute = state.finished.latestWithTrade;
+    const int minute = state.finished.minuteOfLatestTrade;
     if (state.latestTrade.minute != minute)
         state.latestTrade = state.findLatestTrade (minute, tradesOf (state, share, minute));
     snapshot.lastLots = state.latestTrade.lots;
@@ -534,25 +520,26 @@ static int64_t& flowOfOrder (double yuan, bool isPurchase, Flows& flows)
     return flows[static_cast<size_t> (2 * size + (isPurchase ? 0 : 1))];
 }
 
-// Whether somebody may trade a share by hand at this price, which is in price steps: it must lie within the price limits of the day.
-static bool canTrade (const DayFacts& today, double price, int64_t volume)
+// Whether somebody may trade a share by hand at this price: it must lie within the price limits of the day.
+static bool canTrade (const DayFacts& today, double yuan, int64_t volume)
 {
     constexpr int64_t mostLots = 100000000;
     const auto& bar = today.bar;
+    const double price = std::floor (yuan * bar.scale.stepsPerYuan + 0.5);
     const bool isWithinLimits = price >= bar.lowerLimit && price <= bar.upperLimit;
-    return bar.traded && ! today.isFromFile && isWithinLimits && volume > 0 && volume / bar.scale.sharesPerLot <= mostLots;
+    return ! today.isAtRest() && isWithinLimits && volume > 0 && volume / bar.scale.sharesPerLot <= mostLots;
 }
 
-// Adds a user's trade to a simulated day, whose later prices go on from it.
+// Adds a user's trade to a simulated day, which also changes the prices and amounts of all later trades.
 static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price, int64_t lots)
 {
-    auto newDay = oldDay;
-    newDay.path = std::make_shared<const DayPath> (oldDay.path->withTrade (now, price, lots, newDay.bar));
-    const int64_t amount = price * lots, amountOfOtherTrades = newDay.bar.amount - amount;
+    auto newBar = oldDay.bar;
+    const auto newPath = std::make_shared<const DayPath> (oldDay.path->withTrade (now, price, lots, newBar));
+    const int64_t amount = price * lots, amountOfOtherTrades = newBar.amount - amount;
     const bool isPurchase = price >= (*oldDay.path)[now.minute].last;
-    newDay.flows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);
-    flowOfOrder (newDay.bar.scale.yuan (amount), isPurchase, newDay.flows) += amount;
-    return newDay;
+    auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);
+    flowOfOrder (newBar.scale.yuan (amount), isPurchase, newFlows) += amount;
+    return { .bar = newBar, .flows = newFlows, .path = newPath };
 }
 
 // Adds a trade that a user enters by hand to the simulated day. Returns false if the share can't be traded at this price.
@@ -561,28 +548,27 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double yuan, i
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     loadDay (state, share, day);
-    const auto& bar = state.facts.bar;
-    const double priceInSteps = std::floor (yuan * bar.scale.stepsPerYuan + 0.5);
-    if (! canTrade (state.facts, priceInSteps, volume))
+    if (! canTrade (state.facts, yuan, volume))
         return false;
-    const auto lots = std::max<int64_t> (1, volume / bar.scale.sharesPerLot);
+    const auto& bar = state.facts.bar;
     const StoredDay oldDay { .bar = bar, .flows = model.flowsOf (share, bar), .path = path (share, bar) };
-    model.storeDay (share, dayWithTrade (oldDay, now, static_cast<int> (priceInSteps), lots));
+    const auto lots = std::max<int64_t> (1, volume / bar.scale.sharesPerLot);
+    model.storeDay (share, dayWithTrade (oldDay, now, bar.scale.inSteps (yuan), lots));
     state.reloadAtNextCall();
     ++manualTrades;
     return true;
 }
 
-// Scales purchases and sales that add up to `amount`, so that they add up to `newAmount` without rounding errors.
+// Scales purchases and sales that add up to `amount`. Their running totals are rounded, so that they add up to exactly `newAmount`.
 Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount)
 {
     const double factor = static_cast<double> (newAmount) / static_cast<double> (amount);
-    Flows totals, scaledFlows;
-    std::partial_sum (flows.begin(), flows.end(), totals.begin());
-    for (auto& total : totals)
+    Flows runningTotals, newFlows;
+    std::partial_sum (flows.begin(), flows.end(), runningTotals.begin());
+    for (auto& total : runningTotals)
         total = total == amount ? newAmount : static_cast<int64_t> (static_cast<double> (total) * factor);
-    std::adjacent_difference (totals.begin(), totals.end(), scaledFlows.begin());
-    return scaledFlows;
+    std::adjacent_difference (runningTotals.begin(), runningTotals.end(), newFlows.begin());
+    return newFlows;
 }
 
 // Turns purchases and sales, which count price steps times lots, into yuan. `amount` is their sum.

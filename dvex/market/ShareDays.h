@@ -27,6 +27,7 @@ struct DayFacts
     static constexpr std::array daysAgo { 1, 3, 5 };
     std::array<Past, daysAgo.size()> past;
     bool    isFromFile = false;           // its last day stays the present one, and is over
+    bool    isAtRest() const { return ! bar.traded || isFromFile; }      // nothing changes on this day
 };
 
 // A share at one moment, in the whole numbers of its scale.
@@ -53,10 +54,10 @@ public:
     ~ShareDays();
 
     DayFacts    facts (const Share& share, int day) const;
-    ShareSnapshot snapshot (const Share& share, int day, Progress progress, unsigned figures, DayFacts* facts = nullptr) const;
-    struct CopiedMinutes { PathView view; std::vector<Minute> copies; std::shared_ptr<const DayPath> ownerOfManualTrades; };     // all for `view`
+    ShareSnapshot snapshot (const Share& share, int day, Progress now, unsigned figures, DayFacts* facts = nullptr) const;
+    struct CopiedMinutes { PathView view; std::vector<Minute> copies; std::shared_ptr<const DayPath> keptAliveForView; };
     void        copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const;
-    bool        isAtRest (const Share& share, int day) const;                                  // nothing changes on this day
+    bool        isAtRest (const Share& share, int day) const { return facts (share, day).isAtRest(); }
     std::shared_ptr<const DayPath> path (const Share& share, const DayBar& bar) const;        // any day
     std::shared_ptr<const DayPath> presentPath (const Share& share, int day) const;           // kept: asked for again and again
     void        findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& prices) const;  // at the end of each minute

@@ -14,7 +14,7 @@ namespace market
 namespace
 {
 constexpr int mostDaysOfList = 800, mostYearsOfList = 6;
-constexpr double sharesPerLot = 100, mostLotsOwedPerShare = 4e-6, mostLotsReturnedPerShare = 2e-5;
+constexpr double sharesPerLot = 100, mostLotsOwedPerShare = 4e-6, mostLotsBorrowedPerShare = 2e-5;
 enum Subject : uint64_t { marginPart = 0xd2, forecastError = 0xd4, publishedKinds = 0xd5, shortPart = 0xda, marginTrades = 0xdb };
 
 enum BuyerFlag { funds = 1, privateFunds = 2, foreigners = 4, socialSecurity = 8, insurers = 16, marginBuyers = 512 };
@@ -23,17 +23,19 @@ constexpr std::array institutions { funds, privateFunds, foreigners, socialSecur
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
 enum Occasion : uint64_t { afterReport, summer, autumn, weeksLater };                    // when analysts write what they expect of a year
+constexpr std::array occasions { afterReport, weeksLater, summer, autumn };
+constexpr int64_t never = std::numeric_limits<int64_t>::max();
 
 int randomBelow (uint64_t count, uint64_t random) { return static_cast<int> ((random >> 8) % count); }
 
-// Makes up the earliest day on which analysts write about a company after its annual report.
-int64_t earliestForecast (Occasion occasion, int64_t reportDay, int64_t firstDayAllowed, uint64_t random)
+// Makes up on which day analysts usually write about a company after its annual report.
+int64_t usualDayOfForecast (Occasion occasion, int64_t reportDay, uint64_t random)
 {
     const int year = yearOf (reportDay);
     if (occasion == afterReport)
         return reportDay + secondsPerDay;
     if (occasion == weeksLater)
-        return std::max (firstDayAllowed, reportDay + (10 + randomBelow (20, random)) * secondsPerDay);
+        return reportDay + (10 + randomBelow (20, random)) * secondsPerDay;
     if (occasion == summer)
         return timeOfDate (year, 8, 20 + randomBelow (8, random));
     return timeOfDate (year, 11, 5 + randomBelow (8, random));
@@ -42,15 +44,17 @@ int64_t earliestForecast (Occasion occasion, int64_t reportDay, int64_t firstDay
 // From which day on analysts write about a year of a company. If it may lose money, they wait for its next report.
 int64_t firstForecastDay (const Share& share, int year) { return share.mayLoseSomeYears ? Company::publishedOn (share, year, 1) + secondsPerDay : 0; }
 
-// Makes up the day on which analysts write about a company after its annual report, if they do.
-std::optional<int64_t> dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
+// Makes up on which trading day analysts write about a company after its annual report, or `never`.
+int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
 {
-    const bool isLeftOut = occasion == autumn && random % 2 != 0;
+    if (occasion == autumn && random % 2 != 0)
+        return never;
     const auto firstDay = firstForecastDay (share, yearOf (reportDay));
-    const auto day = midnightOf (firstTradingDayFrom (earliestForecast (occasion, reportDay, firstDay, random)));
-    if (isLeftOut || day < firstDay)
-        return std::nullopt;
-    return day;
+    auto day = usualDayOfForecast (occasion, reportDay, random);
+    if (occasion == weeksLater)
+        day = std::max (day, firstDay);
+    const auto tradingDay = midnightOf (firstTradingDayFrom (day));
+    return tradingDay >= firstDay ? tradingDay : never;
 }
 
 // By what part a profit or loss has grown. Between a profit and a loss, only the sizes are compared.
@@ -102,13 +106,17 @@ std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int fi
     for (const auto& bar : days)
         if (bar.day <= last)
             addPriceEarnings (share, bar, midnightOf (bar.day), list);
-    if (list.empty() || days.back().day <= last)
-        return list;
-    const auto& today = days.back();
-    const double ratioThisMorning = priceEarningsAt (today.scale.price (today.previousClose), share, today.day, midnightOf (today.day));
-    if (ratioThisMorning != 0)
-        list.back().value = ratioThisMorning;
+    if (! list.empty() && days.back().day > last)
+        addReportsOfMorning (share, days.back(), list.back().value);
     return list;
+}
+
+// Updates the price-earnings ratio of the day before by what a company has reported this morning.
+void ShareFigures::addReportsOfMorning (const Share& share, const DayBar& today, double& ratio) const
+{
+    const double newRatio = priceEarningsAt (today.scale.price (today.previousClose), share, today.day, midnightOf (today.day));
+    if (newRatio != 0)
+        ratio = newRatio;
 }
 
 // The ratio of price to earnings on the latest `count` days that are over.
@@ -235,7 +243,10 @@ std::vector<DayFigure> ShareFigures::priceEarningsBefore (int64_t time, const Sh
     const int lastDay = lastDayBefore (time), firstDay = firstDayOf (count, lastDay);
     std::vector<DayFigure> list;
     for (const auto& bar : model.days (share, firstDay, lastDay, DailyModel::Content::closesOnly))
-        addPriceEarnings (share, bar, bar.day == lastDay ? time : midnightOf (bar.day), list);
+    {
+        const auto timeOfReports = bar.day == lastDay ? time : midnightOf (bar.day);
+        addPriceEarnings (share, bar, timeOfReports, list);
+    }
     return list;
 }
 
@@ -256,10 +267,10 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isInStockConnect)
         return {};
-    const int last = clock.present().day - 1, first = std::max (model.listedDay (*share), firstDayOf (mostDaysOfList, last));
-    const double circulatingShares = model.circulatingShares (*share, last);
+    const int yesterday = clock.present().day - 1, first = std::max (model.listedDay (*share), firstDayOf (mostDaysOfList, yesterday));
+    const double circulatingShares = model.circulatingShares (*share, yesterday);
     std::vector<DayHolding> list;
-    for (int day = first; day <= last; ++day)
+    for (int day = first; day <= yesterday; ++day)
         list.push_back (holdingOn (*share, day, circulatingShares));
     return list;
 }
@@ -277,16 +288,15 @@ DayHolding ShareFigures::holdingOn (const Share& share, int day, double circulat
 std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
-    const int lastDay = clock.present().day - 1;
-    if (share == nullptr || ! share->isInStockConnect || lastDay < model.listedDay (*share))
+    const int yesterday = clock.present().day - 1;
+    if (share == nullptr || ! share->isInStockConnect || yesterday < model.listedDay (*share))
         return std::nullopt;
-    const double circulatingShares = model.circulatingShares (*share, lastDay);
-    const auto holdingDaysAgo = [&] (int days) { return holdingOn (*share, lastDay - days, circulatingShares); };
-    const auto newest = holdingDaysAgo (0);
-    HoldingFigures figures { .shares = newest.shares, .bought = newest.shares - holdingDaysAgo (1).shares, .percent = newest.percent };
-    figures.percentOfAll = roundToHundredths (100 * newest.shares / model.totalShares (*share, lastDay));
-    for (size_t i = 0; i < holdingPeriods.size(); ++i)
-        figures.changes[i] = roundToHundredths (newest.percent - holdingDaysAgo (holdingPeriods[i]).percent);
+    const double circulatingShares = model.circulatingShares (*share, yesterday);
+    const auto newest = holdingOn (*share, yesterday, circulatingShares), dayBefore = holdingOn (*share, yesterday - 1, circulatingShares);
+    HoldingFigures figures { .shares = newest.shares, .bought = newest.shares - dayBefore.shares, .percent = newest.percent };
+    figures.percentOfAll = roundToHundredths (100 * newest.shares / model.totalShares (*share, yesterday));
+    for (size_t i = 0; i < figures.changes.size(); ++i)
+        figures.changes[i] = roundToHundredths (newest.percent - holdingOn (*share, yesterday - daysOfHoldingChanges[i], circulatingShares).percent);
     return figures;
 }
 
@@ -313,8 +323,8 @@ std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code, int
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isOnMarginList)
         return {};
-    const int last = clock.present().day - 1, dayBefore = std::max (0, firstDayOf (days, last) - 1);
-    const auto debts = debtByDay (*share, dayBefore, last);
+    const int yesterday = clock.present().day - 1, dayBefore = std::max (0, firstDayOf (days, yesterday) - 1);
+    const auto debts = debtByDay (*share, dayBefore, yesterday);
     std::vector<DayMargin> list;
     for (size_t i = 1; i < debts.size(); ++i)
         list.push_back ({ debts[i].day, debts[i].value - debts[i - 1].value, debts[i].value });
@@ -354,9 +364,9 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     const auto days = latestDays (model, *share, clock.present().day - 1);
     if (days.size() < 2)
         return std::nullopt;
-    const auto random = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (days.back().day));
-    auto figures = borrowedMoney (*share, days, random);
-    figures += borrowedShares (*share, days, random);
+    const auto randomForMoney = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (days.back().day));
+    auto figures = borrowedMoney (*share, days, randomForMoney);
+    figures += borrowedShares (*share, days, randomBits (randomForMoney));
     return figures;
 }
 
@@ -368,9 +378,9 @@ MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector
 {
     const double debt = marginBalance (share, days.back()), amount = days.back().scale.yuan (days.back().amount);
     const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, barDaysAgo (count, days)); };
-    const double repaidSameDay = std::floor (amount * (0.03 + 0.05 * randomFraction (random)));
-    const double growth = growthIn (1), repaid = repaidSameDay + std::max (-growth, 0.0), borrowed = repaid + growth;
-    return { .balance = debt, .bought = borrowed, .repaid = repaid,
+    const double partOfTrade = 0.03 + 0.05 * randomFraction (random), borrowedForOneDay = std::floor (amount * partOfTrade);
+    const double growth = growthIn (1), newDebt = std::max (growth, 0.0), settledDebt = std::max (-growth, 0.0);
+    return { .balance = debt, .bought = borrowedForOneDay + newDebt, .repaid = borrowedForOneDay + settledDebt,
              .net5Days = growthIn (5), .net10Days = growthIn (10), .net20Days = growthIn (20), .net30Days = growthIn (30), .amount = amount };
 }
 
@@ -387,9 +397,10 @@ MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vecto
     const double circulatingShares = model.circulatingShares (share, today.day), volume = static_cast<double> (today.scale.shares (today.lots));
     const double owed = sharesOwed (today.day, circulatingShares, model.seedOf (share));
     const double growth = owed - sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
-    const double returnedSameDay = sharesPerLot * std::floor (volume * mostLotsReturnedPerShare * randomFraction (randomBits (random)));
-    const double returned = returnedSameDay + std::max (-growth, 0.0), sold = returned + growth;
-    return { .shortBalance = std::floor (owed * today.scale.price (today.close)), .sold = sold, .covered = returned, .volume = volume };
+    const double borrowedForOneDay = sharesPerLot * std::floor (volume * mostLotsBorrowedPerShare * randomFraction (random));
+    const double newDebt = std::max (growth, 0.0), settledDebt = std::max (-growth, 0.0);
+    return { .shortBalance = std::floor (owed * today.scale.price (today.close)),
+             .sold = borrowedForOneDay + newDebt, .covered = borrowedForOneDay + settledDebt, .volume = volume };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.
@@ -423,14 +434,14 @@ void ShareFigures::addForecasts (const Share& share, const YearFigures& results,
 {
     const int nextYear = yearOf (results.year) + 1, firstQuarter = 1, lastQuarter = 4;
     const double simulatedProfit = company.profitOf (share, nextYear, firstQuarter, lastQuarter);
-    for (const auto occasion : { afterReport, weeksLater, summer, autumn })
+    for (const auto occasion : occasions)
     {
-        const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (nextYear) * 4 + occasion);
+        const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (nextYear) * occasions.size() + occasion);
         const auto day = dayOfForecast (occasion, share, results.published, random);
-        if (! day || *day > clock.now())
+        if (day > clock.now())
             continue;
         const double profit = std::floor (simulatedProfit * (1 + 0.04 * randomNormal (random)));
-        list.push_back ({ .year = results.year, .published = *day, .profit = profit, .income = expectedIncome (results, profit) });
+        list.push_back ({ .year = results.year, .published = day, .profit = profit, .income = expectedIncome (results, profit) });
     }
 }
 

@@ -28,7 +28,7 @@ struct MarginFigures
 
 // What northbound investors hold of a share: the changes are percentage points. NaN: it was not listed then.
 struct HoldingFigures { double shares = 0, bought = 0, percent = 0, percentOfAll = 0; std::array<double, 5> changes {}; };
-inline constexpr std::array holdingPeriods { 1, 5, 10, 20, 30 };                // days of the changes
+inline constexpr std::array daysOfHoldingChanges { 1, 5, 10, 20, 30 };
 
 struct YearOnYear  { double profit = 0, before = 0; };                  // before: a year earlier
 struct YearFigures { int64_t year = 0, published = 0; double profit = 0, income = 0; };  // year: its last day
@@ -73,6 +73,7 @@ private:
     int lastFinishedDay() const;
     double priceEarningsAt (double price, const Share& share, int day, int64_t time) const;
     void addPriceEarnings (const Share& share, const DayBar& bar, int64_t timeOfReports, std::vector<DayFigure>& list) const;
+    void addReportsOfMorning (const Share& share, const DayBar& today, double& ratio) const;
     std::vector<DayFigure> priceEarningsOf (const Share& share, int first, int last) const;
     std::vector<DayFigure> priceEarningsBefore (int64_t time, const Share& share, int count) const;
     template <typename RatiosOf>

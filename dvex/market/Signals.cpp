@@ -219,9 +219,13 @@ bool needFlows (SignalSet signals)
     return false;
 }
 
-// Which of the wanted signals a share gives on a day of its history.
-SignalSet signalsOn (size_t today, const ShareHistory& history, SignalSet wanted)
+// Which of the wanted signals a share gives on a day. If it isn't traded on that day, it gives none.
+SignalSet signalsOn (int day, const ShareHistory& history, SignalSet wanted)
 {
+    const auto found = std::ranges::lower_bound (history.days, day, {}, &TradedDay::number);
+    if (found == history.days.end() || found->number != day)
+        return 0;
+    const auto today = static_cast<size_t> (found - history.days.begin());
     SignalSet signals = 0;
     for (size_t i = 0; i < std::size (rules); ++i)
         if (hasSignal (wanted, i) && today >= rules[i].daysBefore && rules[i].isMet (history, today))
@@ -304,42 +308,38 @@ ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time,
 // Finds which of the wanted signals a share gave on each of the latest days up to a time, the newest last.
 std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t time, int days, SignalSet wanted) const
 {
-    std::vector<SignalSet> signals (static_cast<size_t> (std::max (0, days)));
     const auto* share = directory.findShare (code);
     const int lastDay = tradingDayNumber (time), firstDay = lastDay - days + 1;
     if (share == nullptr || share->isBShare() || days <= 0 || lastDay < 0)
-        return signals;
+        return std::vector<SignalSet> (static_cast<size_t> (std::max (0, days)));
     const auto history = historyOf (*share, firstDay, time, needFlows (wanted));
-    for (size_t day = 0; day < history.days.size(); ++day)
-    {
-        const int daysSinceFirst = history.days[day].number - firstDay;
-        if (daysSinceFirst >= 0)
-            signals[static_cast<size_t> (daysSinceFirst)] = signalsOn (day, history, wanted);
-    }
+    std::vector<SignalSet> signals;
+    for (int day = firstDay; day <= lastDay; ++day)
+        signals.push_back (signalsOn (day, history, wanted));
     return signals;
 }
 
 struct SignalSearch { SignalSet wanted = 0; int firstDay = 0; int64_t endTime = 0; int quietDaysBefore = 0, withinDays = 1; };
-static int firstDayNeeded (const SignalSearch& search) { return search.firstDay - search.quietDaysBefore - search.withinDays + 1; }
+struct SignalsOfDays { int firstDay; std::vector<SignalSet> signals; SignalSet on (int day) const { return signals[size_t (day - firstDay)]; } };
 
-// Whether all wanted signals were given on a day or shortly before.
-static bool areAllGiven (const std::vector<SignalSet>& signalsByDay, int day, const SignalSearch& search)
+// Whether a share gave each of the wanted signals on a day or shortly before.
+static bool areAllGiven (const SignalsOfDays& signals, int day, const SignalSearch& search)
 {
     SignalSet recentSignals = 0;
     for (int recentDay = day - search.withinDays + 1; recentDay <= day; ++recentDay)
-        recentSignals |= signalsByDay[static_cast<size_t> (recentDay - firstDayNeeded (search))];
+        recentSignals |= signals.on (recentDay);
     return (recentSignals & search.wanted) == search.wanted;
 }
 
 // On which days all wanted signals are given, after enough quiet days on which they weren't.
-static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signalsByDay, const SignalSearch& search)
+static std::vector<int> daysWithAllSignals (const SignalsOfDays& signals, const SignalSearch& search)
 {
     std::vector<int> days;
     int quietDays = 0;
-    const int lastDay = tradingDayNumber (search.endTime);
-    for (int day = search.firstDay - search.quietDaysBefore; day <= lastDay; ++day)
+    const int firstQuietDay = search.firstDay - search.quietDaysBefore, lastDay = tradingDayNumber (search.endTime);
+    for (int day = firstQuietDay; day <= lastDay; ++day)
     {
-        const bool isFound = areAllGiven (signalsByDay, day, search);
+        const bool isFound = areAllGiven (signals, day, search);
         if (isFound && quietDays >= search.quietDaysBefore)
             days.push_back (day);
         quietDays = isFound ? 0 : quietDays + 1;
@@ -350,8 +350,8 @@ static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signal
 // Finds the days on which a share gave all wanted signals, after enough days on which it didn't.
 std::vector<Signals::Pick> Signals::findPicksOfShare (const std::string& code, const SignalSearch& search) const
 {
-    const int dayCount = tradingDayNumber (search.endTime) - firstDayNeeded (search) + 1;
-    const auto signals = signalsByDay (code, search.endTime, dayCount, search.wanted);
+    const int firstDay = search.firstDay - search.quietDaysBefore - search.withinDays + 1, lastDay = tradingDayNumber (search.endTime);
+    const SignalsOfDays signals { firstDay, signalsByDay (code, search.endTime, lastDay - firstDay + 1, search.wanted) };
     std::vector<Pick> picks;
     for (const int day : daysWithAllSignals (signals, search))
         picks.push_back ({ code, midnightOf (day) });
@@ -405,22 +405,21 @@ constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a
 
 struct PricesSincePick { double ofPick, highest, lowest, latest; };
 
-// The prices of a share from the day on which it was picked to `lastDay`, raised by the dividends that were paid since.
-static PricesSincePick pricesUntil (int lastDay, const std::vector<DayBar>& barsSincePick)
+// The prices of a share after it was picked, up to `lastDay`. They are raised by the dividends that were paid since.
+static PricesSincePick pricesUntil (int lastDay, double priceOfPick, std::span<const DayBar> daysAfterPick)
 {
-    const double priceOfPick = barsSincePick.front().lastPrice();
     PricesSincePick prices { .ofPick = priceOfPick, .highest = priceOfPick, .lowest = priceOfPick, .latest = priceOfPick };
     double dividendFactor = 1;
-    for (const auto& bar : barsSincePick | std::views::drop (1))
+    for (const auto& day : daysAfterPick)
     {
-        if (bar.day > lastDay)
+        if (day.day > lastDay)
             break;
-        dividendFactor /= bar.exRightsFactor;
-        if (! bar.traded)
+        dividendFactor /= day.exRightsFactor;
+        if (! day.traded)
             continue;
-        prices.highest = std::max (prices.highest, bar.high * dividendFactor);
-        prices.lowest = std::min (prices.lowest, bar.low * dividendFactor);
-        prices.latest = bar.close * dividendFactor;
+        prices.highest = std::max (prices.highest, day.high * dividendFactor);
+        prices.lowest = std::min (prices.lowest, day.low * dividendFactor);
+        prices.latest = day.close * dividendFactor;
     }
     return prices;
 }
@@ -431,7 +430,7 @@ static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bar
     Signals::Outcome outcome;
     for (size_t period = 0; period < std::size (periodsOfOutcomes); ++period)
     {
-        const auto prices = pricesUntil (dayOfPick + periodsOfOutcomes[period], bars);
+        const auto prices = pricesUntil (dayOfPick + periodsOfOutcomes[period], bars.front().lastPrice(), std::span (bars).subspan (1));
         outcome.gain[period] = 100 * (prices.highest / prices.ofPick - 1);
         outcome.amplitude[period] = 100 * (prices.highest - prices.lowest) / prices.ofPick;
         outcome.change[period] = 100 * (prices.latest / prices.ofPick - 1);

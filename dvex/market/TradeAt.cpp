@@ -35,16 +35,16 @@ static v1::HisQuote dayBarUntil (int64_t time, const std::vector<v1::HisQuote>& 
 }
 
 // Whether an article was written before, during or after trade. During trade, only the opening price of an index or a sector is known.
-static TradeAt::State stateAt (int64_t time, int64_t latestDay, const v1::ObjInfo& about)
+static TradeAt::State stateAt (int64_t time, int64_t latestOpenedDay, const v1::ObjInfo& about)
 {
-    if (beijingMidnight (time) != latestDay)
+    if (latestOpenedDay < beijingMidnight (time))
         return TradeAt::State::beforeOpening;
-    if (time >= latestDay + clock_times::close)
+    if (time >= latestOpenedDay + clock_times::close)
         return TradeAt::State::closed;
     return about.type == securityTypes::share ? TradeAt::State::duringTrade : TradeAt::State::onlyOpeningKnown;
 }
 
-static int64_t latestOpenedDay (int64_t time) { return midnightOf (tradingDayNumber (time - clock_times::open)); }
+static int64_t findLatestOpenedDay (int64_t time) { return midnightOf (tradingDayNumber (time - clock_times::open)); }
 
 // The prices and the trade of a security on a day, or on the latest day before on which it was traded. An empty record if there is none.
 static v1::HisQuote latestDayBar (const Exchange& exchange, const std::string& code, int64_t day)
@@ -59,35 +59,35 @@ static int directionOf (double change) { return change > 0 ? 1 : change < 0 ? -1
 // Finds how a security or a sector had been traded when an article about it was written.
 TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time)
 {
-    day = latestOpenedDay (time);
+    day = findLatestOpenedDay (time);
     state = stateAt (time, day, about);
     const auto bar = state == State::duringTrade ? dayBarUntil (time, exchange.minutes (about.code, day).minutes)
                                                  : latestDayBar (exchange, about.code, day);
     hasTrade = beijingMidnight (bar.time) == day && bar.previousClose > 0;
-    if (hasTrade && state == State::onlyOpeningKnown)
-        setPrice (bar.open, bar.previousClose);
-    else if (hasTrade)
-    {
-        setPrice (bar.close, bar.previousClose);
-        amount = bar.amount;
-        mainForceNet = mainForceNetOf (bar);
-        limitReached = findLimitReached (bar, about);
-    }
+    if (! hasTrade)
+        return;
+    const bool isOpening = state == State::onlyOpeningKnown;
+    setPrice (isOpening ? bar.open : bar.close, bar.previousClose);
+    if (isOpening)
+        return;
+    amount = bar.amount;
+    mainForceNet = mainForceNetOf (bar);
+    limitReached = findLimitReached (bar, about);
 }
 
 // Finds how the price of a security had moved in the weeks before an article about it was written.
-Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt& trade)
+Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt& latestTrade)
 {
-    if (! trade.hasTrade)
+    if (! latestTrade.hasTrade)
         return;
-    const auto finishedDays = exchange.dayBars (about.code, mostDays, trade.endOfLastFinishedDay());
-    findCloses (finishedDays, trade);
-    findStreak (trade.change);
-    countDaysAtLimit (finishedDays, about, trade);
-    if (! trade.isOver())
+    const auto finishedDays = exchange.dayBars (about.code, mostDays, latestTrade.endOfLastFinishedDay());
+    findCloses (finishedDays, latestTrade);
+    findStreak (latestTrade.change);
+    countDaysAtLimit (finishedDays, about, latestTrade);
+    if (! latestTrade.isOver())
         return;
-    compareCloses();
-    compareAmounts (finishedDays, trade.amount);
+    compareClosingPrice();
+    compareAmountOfDay (finishedDays, latestTrade.amount);
 }
 
 // The close before a day, found from that of the day itself: comparable with it in spite of dividends.
@@ -96,17 +96,19 @@ static double closeBefore (const v1::HisQuote& day, double close) { return close
 // Collects the closing prices of up to 60 days, adjusted for dividends, and the day of the first one. The latest price is the last of them.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade)
 {
-    std::vector<double> latestFirst { trade.price };
+    std::vector<double> latestFirst;
     if (! trade.isOver())
-        latestFirst.push_back (trade.previousClose());
+        latestFirst.push_back (trade.price);
     firstDay = trade.day;
-    for (const auto& day : finishedDays | std::views::reverse)
+    double close = trade.isOver() ? trade.price : trade.previousClose();
+    for (const auto& day : finishedDays | std::views::reverse | std::views::take (mostDays - latestFirst.size()))
     {
+        latestFirst.push_back (close);
         firstDay = day.time;
-        if (latestFirst.size() == mostDays)
-            break;
-        latestFirst.push_back (closeBefore (day, latestFirst.back()));
+        close = closeBefore (day, close);
     }
+    if (latestFirst.size() < mostDays)
+        latestFirst.push_back (close);
     closes.assign (latestFirst.rbegin(), latestFirst.rend());
 }
 
@@ -123,18 +125,18 @@ void Trend::countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, con
 {
     if (trade.limitReached == 0)
         return;
-    int days = trade.isOver() ? 0 : 1;                   // a day that isn't over counts, too
+    const int oneDay = trade.limitReached > 0 ? 1 : -1;
+    daysAtLimit = trade.isOver() ? 0 : oneDay;
     for (const auto& day : finishedDays | std::views::reverse)
     {
         if (findLimitReached (day, about) != trade.limitReached)
             break;
-        ++days;
+        daysAtLimit += oneDay;
     }
-    daysAtLimit = days * trade.limitReached;
 }
 
 // Finds out whether the latest of 60 closes is the highest or the lowest.
-void Trend::compareCloses()
+void Trend::compareClosingPrice()
 {
     if (closes.size() < mostDays)
         return;
@@ -144,7 +146,7 @@ void Trend::compareCloses()
 }
 
 // Compares the money traded on the latest day with the five days before, and adds up what large investors bought in the latest five.
-void Trend::compareAmounts (std::span<const v1::HisQuote> days, double latestAmount)
+void Trend::compareAmountOfDay (std::span<const v1::HisQuote> days, double latestAmount)
 {
     if (days.size() < 6)
         return;

@@ -28,7 +28,7 @@ struct Trend
 {
     static constexpr size_t mostDays = 60;
 
-    Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt& trade);
+    Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt& latestTrade);
 
     double since (int days) const;                       // percent; it needs as many closes
     double ofStreak() const { return since (std::abs (streak)); }
@@ -45,7 +45,7 @@ private:
     void findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade);
     void findStreak (double latestChange);
     void countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& about, const TradeAt& trade);
-    void compareCloses();
-    void compareAmounts (std::span<const v1::HisQuote> days, double latestAmount);
+    void compareClosingPrice();
+    void compareAmountOfDay (std::span<const v1::HisQuote> days, double latestAmount);
 };
 } // namespace market
