@@ -218,14 +218,13 @@ json::Value recoverPassword (Library& library, const Fields& fields)
     return json::Object();
 }
 
-// Ends all sign-ins of a user but the one that this token belongs to.
-void endOtherSignIns (Library& library, const Account& account, const std::string& token)
+// When the user signed in on the device that has this token.
+int64_t signInTimeOf (const Account& account, const std::string& token)
 {
-    const auto ownSession = std::ranges::find (account.sessions, hashOf (token), &Session::tokenHash);
-    const auto isOtherSignIn = [&] (const Session& session) { return session.signInTime != ownSession->signInTime; };
-    library.accounts.changeSessions (account.userid, [&] (auto& sessions) { std::erase_if (sessions, isOtherSignIn); });
+    return std::ranges::find (account.sessions, hashOf (token), &Session::tokenHash)->signInTime;
 }
 
+// Changes the password of a user, who then has to sign in again on his other devices.
 json::Value changePassword (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
@@ -233,7 +232,9 @@ json::Value changePassword (Library& library, const Fields& fields)
     if (! AccountStore::isRightPassword (account, requiredField (fields, "old_password")))
         throw Refusal { 401, "原密码错误" };
     library.accounts.setPassword (account.userid, newPassword);
-    endOtherSignIns (library, account, fields.at ("token"));
+    const auto signInTime = signInTimeOf (account, fields.at ("token"));
+    const auto isOnOtherDevice = [&] (const Session& session) { return session.signInTime != signInTime; };
+    library.accounts.changeSessions (account.userid, [&] (auto& sessions) { std::erase_if (sessions, isOnOtherDevice); });
     return json::Object();
 }
 
@@ -316,10 +317,7 @@ std::string answerAccountRequest (Library& library, const std::string& path, con
         return refusal (404, "没有这项服务");
 
     const auto fields = readFields (body, runtime::queryOf (path));
-    try
-    {
-        return json::Object { { "code", 200 }, { "msg", "成功" }, { "data", endpoint->answer (library, fields) } }.text();
-    }
+    try { return json::Object { { "code", 200 }, { "msg", "成功" }, { "data", endpoint->answer (library, fields) } }.text(); }
     catch (const Refusal& refused) { return refusal (refused.code, refused.message); }
     catch (const std::exception& error)
     {

@@ -133,12 +133,13 @@ void AccountStore::loadOnce()
     makeSamples();
 }
 
-// Reads the accounts from their file, if its structure is that of an example.
+// A file of accounts with all that belongs into it, to compare other files with.
+static std::string exampleOfFile() { return fileText (0, { Account { .rights = { { "*", "" } }, .sessions = { Session() } } }); }
+
+// Reads the accounts from their file, unless it is missing or faulty.
 void AccountStore::readAccounts()
 {
-    const Account exampleAccount { .rights = { { "*", "" } }, .sessions = { Session() } };
-    const auto exampleOfFile = fileText (0, { exampleAccount });
-    const auto root = runtime::readOwnJson (accountsFile, exampleOfFile);
+    const auto root = runtime::readOwnJson (accountsFile, exampleOfFile());
     if (root.IsNull())
         return;
     lastUserId = json::number (root, "lastUserId");

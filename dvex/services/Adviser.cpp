@@ -220,6 +220,7 @@ void Adviser::startControl (const std::string& phone, const std::string& address
 
 void Adviser::endControlRequest (const std::string& phone) { closeRooms (Request::control, phone); }
 
+// Ends all that the adviser does for users. This may take a moment, so the lock is free meanwhile.
 void Adviser::leave()
 {
     std::unique_lock lock (mutex);
@@ -243,9 +244,8 @@ bool Adviser::click (int x, int y)
     if (screen == nullptr)
         return false;
     constexpr int noButton = 0, leftButton = 1;
-    screen->viewer.movePointer (x, y, noButton);
-    screen->viewer.movePointer (x, y, leftButton);
-    screen->viewer.movePointer (x, y, noButton);
+    for (const int pressedButton : { noButton, leftButton, noButton })
+        screen->viewer.movePointer (x, y, pressedButton);
     return true;
 }
 

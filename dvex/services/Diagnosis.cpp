@@ -34,12 +34,12 @@ struct JudgedShare
     {
         hasRiskWarning = exchange.find (code)->name.find ("ST") != std::string::npos;    // The exchange puts these letters into the name.
         constexpr int tradingDaysOfYear = 250, reportedYears = 5;
-        for (const auto& [day, ratio] : exchange.figures().priceEarnings (code, tradingDaysOfYear))
-            priceToProfitOfYear.push_back (ratio);
+        for (const auto& ratioOfDay : exchange.figures().priceEarnings (code, tradingDaysOfYear))
+            priceToProfitOfYear.push_back (ratioOfDay.value);
         if (! priceToProfitOfYear.empty())
             priceToProfit = priceToProfitOfYear.back();
         if (figures != nullptr && ! bars.empty())
-            priceToBook = close() * figures->totalShares / figures->equity;
+            priceToBook = marketValue() / figures->equity;
         for (const auto& report : exchange.annualReports (code, reportedYears))
             yearsWithProfit += report.profit > 0 ? 1 : 0;
     }
@@ -49,6 +49,7 @@ struct JudgedShare
     double lossOrUnknown() const { return priceToProfit < 0 ? companyMadeLoss : dvex::unknown; }
 
     double close() const { return bars.back().close; }
+    double marketValue() const { return close() * figures->totalShares; }
     Bars   latest (size_t days) const { return Bars (bars).last (std::min (days, bars.size())); }
     double average (size_t days) const { return averageClose (bars, days); }
 
@@ -142,17 +143,13 @@ double heavyFalls (const JudgedShare& share)
     {
         const bool isVolumeHigh = bars[i].volume > 1.5 * usualVolume;
         const bool hasFallen = gainPercent (bars[i].close, bars[i - 1].close) < -1;
-        if (isVolumeHigh && hasFallen)
-            ++days;
+        days += isVolumeHigh && hasFallen ? 1 : 0;
     }
     return days;
 }
 
 // Profit in percent of the book value: price to book value, divided by price to profit.
-double returnOnEquity (const JudgedShare& share)
-{
-    return share.figures != nullptr && share.priceToBook > 0 ? 100 * share.priceToBook / share.priceToProfit : dvex::unknown;
-}
+double returnOnEquity (const JudgedShare& share) { return share.priceToBook > 0 ? 100 * share.priceToBook / share.priceToProfit : dvex::unknown; }
 
 // By how many percent the profit has grown within a year, or that the company makes a loss now or made one then.
 double profitGrowth (const JudgedShare& share)
@@ -335,27 +332,24 @@ int sumOfPoints (const std::vector<Mark>& marks)
 // The points of the known parts, as a percentage of what these can give. A share with a risk warning never gets a high score.
 int scoreOf (const std::array<int, numParts>& pointsOfParts, bool hasRiskWarning)
 {
-    int sum = 0, knownParts = 0;
+    const auto knownParts = std::ssize (pointsOfParts) - std::ranges::count (pointsOfParts, unknownPoints);
+    int sum = 0;
     for (const int points : pointsOfParts)
-        if (points != unknownPoints)
-        {
-            sum += points;
-            ++knownParts;
-        }
-    const auto score = static_cast<int> (std::lround (100.0 * sum / (knownParts * mostPointsOfPart)));
+        sum += points != unknownPoints ? points : 0;
+    const auto score = static_cast<int> (std::lround (100.0 * sum / static_cast<double> (knownParts * mostPointsOfPart)));
     return hasRiskWarning ? std::min (score, highestScoreWithRiskWarning) : score;
 }
 
-// Applies all rules to a share. A share that is traded for less than a month isn't judged.
+// Judges a share by all rules, unless it has been traded for less than a month.
 Diagnosis diagnose (const JudgedShare& share)
 {
     Diagnosis diagnosis { .code = share.code };
     if (share.isTradedForMonth())
         for (const auto& rule : rules)
             diagnosis.marks[rule.part].push_back (judge (share, rule));
-    std::ranges::transform (diagnosis.marks, diagnosis.points.begin(), sumOfPoints);
-    const bool hasPublishedResults = diagnosis.points[results] != unknownPoints;
-    if (hasPublishedResults)
+    for (size_t part = 0; part < numParts; ++part)
+        diagnosis.points[part] = sumOfPoints (diagnosis.marks[part]);
+    if (diagnosis.points[results] != unknownPoints)
         diagnosis.score = scoreOf (diagnosis.points, share.hasRiskWarning);
     return diagnosis;
 }

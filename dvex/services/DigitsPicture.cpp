@@ -12,7 +12,7 @@ namespace service
 {
 namespace
 {
-constexpr int digitWidth = 5, digitHeight = 7, scale = 4, digitDistance = 28, height = 44;
+constexpr int digitWidth = 5, digitHeight = 7, pixelsPerPoint = 4, digitDistance = 28, pictureHeight = 44;
 
 // Seven rows of five points each, the leftmost point is the highest bit.
 constexpr std::array<std::array<uint8_t, digitHeight>, 10> shapes { {
@@ -50,32 +50,36 @@ static bool hasInk (char digit, int row, int column)
     return (pointsOfRow >> (digitWidth - 1 - column) & 1) != 0;          // The leftmost point is the highest bit.
 }
 
-// Draws the digits that a user has to type to show that he isn't a program. Speckles, shifts and a slant make them hard to read by machine.
+static int randomBetween (int lowest, int highest)
+{
+    thread_local std::minstd_rand random { std::random_device()() };
+    return std::uniform_int_distribution (lowest, highest) (random);
+}
+
+// Draws a digit a little out of line, and slanted to the left or to the right.
+static void drawDigit (std::vector<uint32_t>& pixels, int width, char digit, int usualLeft, int usualTop)
+{
+    const int left = usualLeft + randomBetween (-2, 2), top = usualTop + randomBetween (-5, 5), slantPerTenRows = randomBetween (-2, 2);
+    for (int y = 0; y < digitHeight * pixelsPerPoint; ++y)
+        for (int x = 0; x < digitWidth * pixelsPerPoint; ++x)
+            if (hasInk (digit, y / pixelsPerPoint, x / pixelsPerPoint))
+                pixels[static_cast<size_t> ((top + y) * width + left + x + slantPerTenRows * y / 10)] = ink;
+}
+
+// Draws digits that people can read, but programs hardly.
 std::string digitsPicture (const std::string& digits)
 {
     constexpr int topMargin = 8, leftMargin = 8, rightMargin = 4, numSpeckles = 250;
-    const int width = leftMargin + digitDistance * static_cast<int> (digits.size()) + rightMargin;
-    std::vector<uint32_t> pixels (static_cast<size_t> (width * height), paper);
-    const auto paint = [&] (int x, int y, uint32_t colour)
-    {
-        if (x >= 0 && x < width && y >= 0 && y < height)
-            pixels[static_cast<size_t> (y * width + x)] = colour;
-    };
-
-    std::minstd_rand random { std::random_device()() };
-    const auto randomBetween = [&random] (int low, int high) { return std::uniform_int_distribution (low, high) (random); };
+    const int width = leftMargin + digitDistance * static_cast<int> (digits.size()) + rightMargin, numPixels = width * pictureHeight;
+    std::vector<uint32_t> pixels (static_cast<size_t> (numPixels), paper);
     for (int i = 0; i < numSpeckles; ++i)
-        paint (randomBetween (0, width - 1), randomBetween (0, height - 1), speckle);
-    int leftOfDigit = leftMargin;
+        pixels[static_cast<size_t> (randomBetween (0, numPixels - 1))] = speckle;
+    int left = leftMargin;
     for (const char digit : digits)
     {
-        const int left = leftOfDigit + randomBetween (-2, 2), top = topMargin + randomBetween (-5, 5), shiftInTenRows = randomBetween (-2, 2);
-        for (int y = 0; y < digitHeight * scale; ++y)
-            for (int x = 0; x < digitWidth * scale; ++x)
-                if (hasInk (digit, y / scale, x / scale))
-                    paint (left + x + shiftInTenRows * y / 10, top + y, ink);
-        leftOfDigit += digitDistance;
+        drawDigit (pixels, width, digit, left, topMargin);
+        left += digitDistance;
     }
-    return pngOf (pixels, width, height);
+    return pngOf (pixels, width, pictureHeight);
 }
 }

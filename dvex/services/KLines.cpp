@@ -18,29 +18,30 @@ constexpr int64_t endOfTime = std::numeric_limits<int64_t>::max();
 constexpr size_t allBars = 0;                            // in place of a number
 enum Period { week = 6, month, quarter };                // the longest periods; lower numbers are a day and its parts
 
-// Reads the same bars three times: with prices as they were, adjusted to the newest price, and adjusted to the first price.
-static void readPrices (const market::Exchange& exchange, size_t count, int64_t before, norvek::KMessage& message)
-{
-    const auto code = upperCase (message.head.code);
-    message.unadjusted = exchange.bars (code, message.head.period, count, before, market::Adjustment::none, &message.hasEarlierBars);
-    message.forward    = exchange.bars (code, message.head.period, count, before, market::Adjustment::forward);
-    message.backward   = exchange.bars (code, message.head.period, count, before, market::Adjustment::backward);
-}
-
-// Reads the newest bars before a time. If trade changes them meanwhile, they are read again, but three times at most.
+// Reads the newest bars before a time.
 static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before)
 {
     const auto code = upperCase (label.code);
     const auto mostBars = count == allBars ? std::numeric_limits<int32_t>::max() : count;
     const auto message = std::make_shared<norvek::KMessage> (label);
-    bool isChanged = true;
-    for (int attempt = 0; attempt < 3 && isChanged; ++attempt)
+    message->unadjusted = exchange.bars (code, label.period, mostBars, before, market::Adjustment::none, &message->hasEarlierBars);
+    message->forward    = exchange.bars (code, label.period, mostBars, before, market::Adjustment::forward);
+    message->backward   = exchange.bars (code, label.period, mostBars, before, market::Adjustment::backward);
+    return message;
+}
+
+// Reads the newest bars. If a trade changes them meanwhile, they are read again, but three times at most.
+static std::shared_ptr<norvek::KMessage> readNewestBars (const market::Exchange& exchange, const LabelExK& label, size_t count)
+{
+    constexpr int mostAttempts = 3;
+    const auto code = upperCase (label.code);
+    for (int attempt = 1;; ++attempt)
     {
         const auto changesBefore = exchange.changeCount (code);
-        readPrices (exchange, mostBars, before, *message);
-        isChanged = before == endOfTime && exchange.changeCount (code) != changesBefore;
+        const auto message = readBars (exchange, label, count, endOfTime);
+        if (exchange.changeCount (code) == changesBefore || attempt == mostAttempts)
+            return message;
     }
-    return message;
 }
 
 // Whether the bars begin at this time or before it, or there are no earlier ones.
@@ -72,14 +73,13 @@ private:
     void sendSnapshot (bool) override
     {
         constexpr size_t snapshotBars = 500;
-        deliverBars (readBars (exchange, asked, snapshotBars, endOfTime));
+        deliverBars (readNewestBars (exchange, asked, snapshotBars));
     }
 
     // Sends the bars that are new or have changed.
     void sendChanges() override
     {
-        constexpr size_t usuallyEnough = 2;
-        const auto message = readBackToLastSent (usuallyEnough);
+        const auto message = readBackToLastSent();
         const auto firstToSend = firstUnsent (message->unadjusted, lastSent);
         if (firstToSend == message->unadjusted.end())
             return;
@@ -87,13 +87,15 @@ private:
         deliverBars (message);
     }
 
-    // Reads the newest bars: at least this number, and more if these don't reach back to the last one that was sent.
-    std::shared_ptr<norvek::KMessage> readBackToLastSent (size_t count) const
+    // Reads the newest bars, back to the last one that was sent.
+    std::shared_ptr<norvek::KMessage> readBackToLastSent() const
     {
-        const auto message = readBars (exchange, asked, count, endOfTime);
-        if (reachesBackTo (lastSent.time, *message))
-            return message;
-        return readBackToLastSent (4 * count);
+        for (size_t count = 2;; count *= 4)
+        {
+            const auto message = readNewestBars (exchange, asked, count);
+            if (reachesBackTo (lastSent.time, *message))
+                return message;
+        }
     }
 
     // Sends the first bars of a new day, or ends the subscription if the chart has to load all bars again.
@@ -142,7 +144,7 @@ static void giveBars (const market::Exchange& exchange, const LabelExK& label, s
 {
     if (! isKnown (exchange, label))
         return callback (emptyMessage (label), Status::failed);
-    const auto message = readBars (exchange, label, count, before);
+    const auto message = before == endOfTime ? readNewestBars (exchange, label, count) : readBars (exchange, label, count, before);
     callback ({ message }, message->hasEarlierBars ? Status::data : Status::complete);
 }
 

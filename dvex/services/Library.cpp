@@ -41,7 +41,14 @@ std::shared_ptr<Library> Library::running()
     return current().library;
 }
 
-// Starts the market data library with these settings. Without any, the library reads them from dvex.ini in the working directory.
+// Reads the chart that the program shows first, so that the exchange has it ready by then.
+static void prepareFirstChart (const market::Exchange& exchange)
+{
+    constexpr size_t barsInChart = 500;
+    exchange.bars ("SH000001", market::dayPeriod, barsInChart, exchange.now() + 1, market::Adjustment::none);
+}
+
+// Starts the market data library with these settings, or with those in the file dvex.ini if the text is empty.
 void Library::start (const std::string& settingsText)
 {
     finish();
@@ -52,15 +59,9 @@ void Library::start (const std::string& settingsText)
 
     const auto library = std::make_shared<Library> (settings);
     replaceRunning (library);
-    library->executor.post ([accounts = &library->accounts] { accounts->load(); });
-
-    // While the user signs in, what he needs first is prepared: the chart of Shanghai's index, and the search.
-    library->executor.postAfter (Milliseconds (500), [exchange = &library->exchange]
-    {
-        constexpr size_t barsInChart = 500;
-        exchange->bars ("SH000001", market::dayPeriod, barsInChart, exchange->now() + 1, market::Adjustment::none);
-    });
-    library->executor.postAfter (Milliseconds (1500), [search = &library->search] { search->prepare(); });
+    library->executor.post ([&accounts = library->accounts] { accounts.load(); });
+    library->executor.postAfter (Milliseconds (500), [&exchange = library->exchange] { prepareFirstChart (exchange); });
+    library->executor.postAfter (Milliseconds (1500), [&search = library->search] { search.prepare(); });
     log ("Started");
 }
 
@@ -97,15 +98,14 @@ Milliseconds Library::delay() const
     return std::max (leastDelay, Milliseconds (std::uniform_int_distribution (settings.shortestDelay, settings.longestDelay) (random)));
 }
 
-// Answers a request of the program as a server would, or with the outcome that a test has planned.
+// Answers a request of the program after a while, as a server would.
 void Library::request (const std::string& name, const Arguments& arguments, std::function<void (const Outcome&)> answer, Server server)
 {
     calls.record (name, arguments);
     const auto outcome = calls.takePlannedOutcome (name);
     const auto wait = outcome.delay ? std::max (leastDelay, Milliseconds (*outcome.delay)) : delay();
-    const bool needsConnection = server == Server::market;
-    if (! needsConnection)
-        executor.postAfter (wait, [=] { answer (outcome); });
+    if (server == Server::account)
+        executor.postAfter (wait, [answer, outcome] { answer (outcome); });
     else if (connection.isConnected())
         answerIfStillConnected (wait, outcome, answer);
     else
@@ -154,7 +154,7 @@ std::string AddGMonitor (std::function<void (bool)> monitor)
     return library ? library->connection.addMonitor (std::move (monitor)) : "ended";
 }
 
-// Sets who uses the market data from now on, and tells the callback whether the market can be reached in time.
+// Sets who uses the market data, and tells the callback whether the market can be reached before the time is over.
 void WaitForConnected (const std::string& useridOrToken, std::function<void (bool)> callback, int timeoutSeconds, int retries, bool backupNetwork)
 {
     const auto library = Library::running();
@@ -167,10 +167,10 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
     const int callNumber = ++library->latestCallNumber;
     if (! callback)
         callback = [] (bool) {};
-    library->executor.postAfter (library->delay(), [=, &accounts = library->accounts, &connection = library->connection]
+    library->executor.postAfter (library->delay(), [=, &running = *library]
     {
-        accounts.setPresentUser (useridOrToken, callNumber);
-        connection.waitUntilConnected (deadline, callback);
+        running.accounts.setPresentUser (useridOrToken, callNumber);
+        running.connection.waitUntilConnected (deadline, callback);
     });
 }
 

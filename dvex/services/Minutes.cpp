@@ -43,10 +43,9 @@ private:
     // Sends minutes of today. Before the first trade, there are only the date and the close of the day before.
     void deliverMinutes (market::MinuteDay day)
     {
-        const bool wasTraded = ! day.minutes.empty();
-        if (! wasTraded)
-            day.head = { code, exchange.currentDay(), exchange.snapshot (code).quote.previousClose };
-        lastSent = wasTraded ? day.minutes.back() : v1::HisQuote();
+        if (day.minutes.empty())
+            day.head = { .code = code, .time = exchange.currentDay(), .previousClose = exchange.snapshot (code).quote.previousClose };
+        lastSent = day.minutes.empty() ? v1::HisQuote() : day.minutes.back();
         send (minuteMessage (std::move (day), label), Status::data);
     }
 

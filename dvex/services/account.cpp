@@ -28,17 +28,18 @@ static void announceAccountChange (const Account& account)
     rightsChanged.pushToSubscribers ({ account.userid }, nodeMessage ("/power/" + account.userid, std::to_string (account.level)));
 }
 
-// Sends a request to the account server: to the simulated one, or to a real host.
+// Sends a request to the account server, which is either simulated or a real one.
 static void post (const std::string& call, const std::string& base, unsigned port, const std::string& path,
                   const std::string& body, JsonCallback callback, std::chrono::seconds timeLimit)
 {
     const Arguments recordedArguments { base, runtime::withoutQuery (path) };        // The query may hold secrets.
     const auto simulate = [path, body] (Library& library) { return answerAccountRequest (library, path, body); };
+    const auto address = runtime::httpAddress (base, port, path);
+    const runtime::HttpRequest request { .url = address, .form = body, .json = body.starts_with ('{'), .limit = timeLimit };
     if (isSimulatedHost (base))
-        return answer (call, recordedArguments, std::move (callback), simulate, Library::Server::account);
-    const bool isJson = body.starts_with ('{');
-    forwardToHost (call, recordedArguments, { .url = runtime::httpAddress (base, port, path), .form = body, .json = isJson, .limit = timeLimit },
-                   toTextCallback (std::move (callback)));
+        answer (call, recordedArguments, std::move (callback), simulate, Library::Server::account);
+    else
+        forwardToHost (call, recordedArguments, request, toTextCallback (std::move (callback)));
 }
 
 // What a user may do with a function. An adviser may have decided that. Otherwise the level decides whether he can use it, or only sees it listed.
@@ -142,10 +143,8 @@ static const Command accountCommands[] {
           announceAccountChange (account);
           return json::Object { { "userid", account.userid } };
       } },
-    { "agreement=0", "", "the present user has signed the agreement", 0,
-      [] (Library& library, const Arguments&) { return setAgreement (library, false); } },
-    { "agreement=1", "", "the present user has an agreement to sign", 0,
-      [] (Library& library, const Arguments&) { return setAgreement (library, true); } },
+    { "agreement=0", "", "the present user has signed the agreement", 0, [] (Library& lib, const Arguments&) { return setAgreement (lib, false); } },
+    { "agreement=1", "", "the present user has an agreement to sign", 0, [] (Library& lib, const Arguments&) { return setAgreement (lib, true); } },
 };
 }
 

@@ -134,15 +134,16 @@ public:
     }
 
 private:
-    // Whether a share fulfils the text of the condition and passes all tests. For some conditions, one of these is enough.
+    // Whether a share fulfils all parts of the condition, or at least one if that is enough. Without any parts, all shares do.
     bool accepts (size_t share)
     {
-        const auto isPassed = [&] (const auto& fieldAndTest) { return passesTest (fieldAndTest.first, fieldAndTest.second, share); };
         const bool hasText = ! groupsOfText.empty(), hasTests = ! condition.predicates.empty();
+        if (! hasText && ! hasTests)
+            return true;
+        const auto isPassed = [&] (const auto& test) { return passesTest (test.first, test.second, share); };
         if (condition.allSatisfy)
             return (! hasText || fulfilsText (share)) && std::ranges::all_of (condition.predicates, isPassed);
-        const bool isEmpty = ! hasText && ! hasTests;
-        return isEmpty || fulfilsText (share) || std::ranges::any_of (condition.predicates, isPassed);
+        return fulfilsText (share) || std::ranges::any_of (condition.predicates, isPassed);
     }
 
     bool fulfilsText (size_t share)
@@ -209,24 +210,23 @@ std::vector<std::string> readCodes (const rapidjson::Document& list)
 }
 }
 
-// Gives the callback the codes of all shares, among these blocks and stocks, that fulfil a condition.
+// Finds the shares among these blocks and stocks that fulfil a condition, and gives the callback their codes.
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                                const std::function<void (const std::string& id, const std::vector<std::string>& codes,
                                                          dvex::getter_indicator)>& callback)
 {
-    const auto findCodes = [=] (Library& library)
+    const auto findShares = [=] (Library& library)
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();
     };
-    const service::TextCallback giveCodes = [callback, id] (const std::string& answer, dvex::getter_indicator status)
+    const service::TextCallback giveCodes = [callback, id] (const std::string& codes, dvex::getter_indicator status)
     {
-        if (! callback)
-            return;
-        const auto list = json::parse (answer);
-        const bool isReadable = answer.empty() || list.IsArray();
-        callback (id, readCodes (list), isReadable ? status : dvex::getter_indicator::failed);
+        const auto list = json::parse (codes);
+        const bool isFaulty = ! codes.empty() && ! list.IsArray();
+        if (callback)
+            callback (id, readCodes (list), isFaulty ? dvex::getter_indicator::failed : status);
     };
     const service::Arguments recordedArguments { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
-    service::answer ("filter::QZdata_f10Filter", recordedArguments, giveCodes, findCodes);
+    service::answer ("filter::QZdata_f10Filter", recordedArguments, giveCodes, findShares);
 }

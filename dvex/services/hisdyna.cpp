@@ -3,6 +3,7 @@
 
 #include <span>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "market/Parts.h"
 #include "services/Service.h"
@@ -21,29 +22,29 @@ int64_t findTradingDay (const Library& library, const std::string& date)
     return noTradingDay;
 }
 
-using Quotes = std::unordered_map<std::string, v1::Dyna>;
+using Quotes = std::unordered_map<std::string, v1::Dyna>;                // by code
+using DayBars = std::span<const v1::HisQuote>;
 
-// The quotes on a day of all shares among these codes, and of all shares in the sectors among them.
-Quotes quotesOfShares (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
+// Lists the shares among these codes, and the shares of the sectors among them, each once.
+std::vector<std::string> listShares (const market::Exchange& exchange, const std::vector<std::string>& codes)
 {
-    Quotes quotes;
+    std::unordered_set<std::string> shares;
     for (const auto& code : codes)
-    {
-        const auto* sector = exchange.findBlock (code);
-        if (sector == nullptr)
-            quotes.try_emplace (code);
+        if (const auto* sector = exchange.findBlock (code))
+            shares.insert (sector->members.begin(), sector->members.end());
         else
-            for (const auto& member : sector->members)
-                quotes.try_emplace (member);
-    }
+            shares.insert (code);
+    return { shares.begin(), shares.end() };
+}
 
-    std::vector<std::string> shares;
-    for (const auto& entry : quotes)
-        shares.push_back (entry.first);
-    auto found = exchange.quotesOn (shares, day);
+// Finds the quotes of some shares on a day.
+Quotes quotesOfShares (const market::Exchange& exchange, const std::vector<std::string>& shares, int64_t day)
+{
+    auto quotes = exchange.quotesOn (shares, day);
+    Quotes quotesByCode;
     for (size_t i = 0; i < shares.size(); ++i)
-        quotes[shares[i]] = std::move (found[i]);
-    return quotes;
+        quotesByCode[shares[i]] = std::move (quotes[i]);
+    return quotesByCode;
 }
 
 // Adds to the quote of a sector what its shares have done on the same day.
@@ -69,13 +70,10 @@ void addShares (v1::Dyna& sectorQuote, const market::Exchange& exchange, const v
 }
 
 // The gain since the close of some days before, as a fraction.
-double gainIn (size_t days, std::span<const v1::HisQuote> dayBars)
-{
-    return dayBars.size() > days ? dayBars.back().close / dayBars[dayBars.size() - 1 - days].close - 1 : 0;
-}
+double gainIn (size_t days, DayBars bars) { return bars.size() > days ? bars.back().close / bars[bars.size() - 1 - days].close - 1 : 0; }
 
 // The volume of the last day, divided by the average volume of the days before.
-double volumeRatio (std::span<const v1::HisQuote> dayBars)
+double volumeRatio (DayBars dayBars)
 {
     const auto earlierBars = dayBars.first (dayBars.size() - 1);
     double earlierVolume = 0;
@@ -84,7 +82,7 @@ double volumeRatio (std::span<const v1::HisQuote> dayBars)
     return earlierVolume > 0 ? static_cast<double> (dayBars.back().volume * std::ssize (earlierBars)) / earlierVolume : 0;
 }
 
-v1::Dyna quoteOfLastDay (std::span<const v1::HisQuote> dayBars)
+v1::Dyna quoteOfLastDay (DayBars dayBars)
 {
     const auto& day = dayBars.back();
     const double change = day.close - day.previousClose;
@@ -158,7 +156,7 @@ json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, c
 // The quotes on a day of shares and of sectors. Those of sectors are computed from all their shares.
 std::vector<v1::Dyna> quotesOf (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
 {
-    const auto shareQuotes = quotesOfShares (exchange, codes, day);
+    const auto shareQuotes = quotesOfShares (exchange, listShares (exchange, codes), day);
     std::vector<v1::Dyna> quotes (codes.size());
     market::parallelFor (codes.size(), [&] (size_t i)
     {

@@ -28,21 +28,21 @@ static void answerWithContent (const runtime::HttpAnswer& received, const TextCa
     answer (hasSucceeded ? received.body : "", hasSucceeded ? Status::data : Status::failed);
 }
 
-// Sends a request to a web server, or answers it with the outcome that a test has planned.
+// Sends a request to a web server, or answers it as a test has planned.
 void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback)
 {
     const auto library = Library::running();
     if (! library)
         return;
     library->calls.record (call, arguments);
-    const auto outcome = library->calls.takePlannedOutcome (call);
-    const auto answer = delayed (std::move (callback), library->executor, outcome.delay.value_or (0));
-    if (request.url.empty() || outcome.kind == Outcome::Kind::failed)
-        answer (outcome.text, Status::failed);
-    else if (outcome.kind == Outcome::Kind::normal)
-        library->http.send (std::move (request), [answer] (const runtime::HttpAnswer& received) { answerWithContent (received, answer); });
+    const auto planned = library->calls.takePlannedOutcome (call);
+    const auto answer = delayed (std::move (callback), library->executor, planned.delay.value_or (0));
+    if (request.url.empty() || planned.kind == Outcome::Kind::failed)
+        answer (planned.text, Status::failed);
+    else if (planned.kind != Outcome::Kind::normal)
+        answer (planned.text, Status::data);
     else
-        answer (outcome.text, Status::data);
+        library->http.send (std::move (request), [answer] (const runtime::HttpAnswer& received) { answerWithContent (received, answer); });
 }
 
 // Reads a file below market/www/. Its path comes from a web address, so hidden files and ways out of the folder are refused.
@@ -101,14 +101,14 @@ static std::optional<std::string> readPage (const std::string& host, const std::
     return page ? std::optional (withSharedParts (std::move (*page))) : std::nullopt;
 }
 
-// Finds a page of a simulated website. /invest?kind=hot is invest/hot.html, and /news/12 is news/12.html, or news.html if that doesn't exist.
+// Finds a page of a simulated website. That of /invest?kind=hot is invest/hot.html. In place of /news/12, there may only be news.html.
 static std::optional<std::string> findPage (const std::string& host, std::vector<std::string> path, const std::string& kind)
 {
+    if (path.empty())
+        return readPage (host, { "index" });
     if (path.size() == 1 && ! kind.empty())
         if (auto page = readPage (host, { path[0], kind }))
             return page;
-    if (path.empty())
-        path.push_back ("index");
     for (; ! path.empty(); path.pop_back())
         if (auto page = readPage (host, path))
             return page;
@@ -161,11 +161,11 @@ static std::string answerGet (Library& library, const std::string& host, const s
 void dvex::QZdata_get (const std::string& base, unsigned port, const std::string& path, JsonCallback callback)
 {
     const std::string call = "dvex::QZdata_get";
-    const service::Arguments arguments { base, runtime::withoutQuery (path) };       // The query may hold secrets.
-    const bool isSimulated = service::isSimulatedHost (base) && path.starts_with ('/');
-    if (! isSimulated)
-        return service::forwardToHost (call, arguments, { .url = runtime::httpAddress (base, port, path) },
-                                       service::toTextCallback (std::move (callback)));
-    const auto simulate = [host = runtime::hostOf (base), path] (service::Library& library) { return service::answerGet (library, host, path); };
-    service::answer (call, arguments, std::move (callback), simulate, service::Library::Server::account);
+    const service::Arguments recordedArguments { base, runtime::withoutQuery (path) };           // The query may hold secrets.
+    const auto simulate = [=] (service::Library& library) { return service::answerGet (library, runtime::hostOf (base), path); };
+    const runtime::HttpRequest request { .url = runtime::httpAddress (base, port, path) };
+    if (service::isSimulatedHost (base) && path.starts_with ('/'))
+        service::answer (call, recordedArguments, std::move (callback), simulate, service::Library::Server::account);
+    else
+        service::forwardToHost (call, recordedArguments, request, service::toTextCallback (std::move (callback)));
 }

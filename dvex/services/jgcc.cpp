@@ -27,6 +27,7 @@ int publishedQuarter (int64_t time) { return market::monthNumber (time - publish
 int64_t endOf (int quarter) { return market::firstDayOfMonth (3 * quarter); }
 int64_t lastSecondOf (int quarter) { return endOf (quarter) - 1; }
 int numberInYear (int quarter) { return market::monthOfYear (lastSecondOf (quarter)) / 3; }
+double toPercent (double fraction) { return std::round (fraction * 10000) / 100; }              // with two decimals
 
 // Makes up how large a holding is at the end of a quarter: from 0.05 to 1, the largest.
 double sizeOfHolding (uint64_t seed, int quarter)
@@ -58,13 +59,11 @@ PoolItems holdings (Library& library, int64_t time, size_t kind)
             continue;
         const auto company = library.exchange.financial (code);
         const double tradableShares = library.exchange.circulatingSharesOn (code, time);
-        if (company == nullptr || ! (tradableShares > 0))
-            continue;
         const double heldShares = std::floor (fraction * tradableShares);
         const double heldSharesBefore = std::floor (heldFraction (library, code, kind, quarterBefore) * tradableShares);
-        const double change = heldShares - heldSharesBefore, heldPercent = std::round (fraction * 10000) / 100;
-        items.push_back ({ code, json::Object { { "marketCode", code }, { "totalShares", company->totalShares }, { "endHeldNum", heldShares },
-                                                { "heldRatio", heldPercent }, { "inorderNum", change } } });
+        if (company != nullptr && tradableShares > 0)
+            items.push_back ({ code, json::Object { { "marketCode", code }, { "totalShares", company->totalShares }, { "endHeldNum", heldShares },
+                                                    { "heldRatio", toPercent (fraction) }, { "inorderNum", heldShares - heldSharesBefore } } });
     }
     return items;
 }

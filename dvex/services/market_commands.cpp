@@ -10,13 +10,13 @@ namespace service
 {
 static const json::Value done = json::Object { { "done", true } };
 
-// Clock, connection and user, how many subscriptions there are of each kind to each subject, and the latest calls.
-static json::Value status (Library& library, const Arguments&)
+// Counts the subscriptions of the program, by their kind and by the security or the list that they are about.
+static json::Object countSubscriptions (Library& library)
 {
     std::map<std::string, std::map<std::string, int>> countsByKind;
-    for (const auto& registration : library.registrations.all())
-        if (! registration->ended)
-            ++countsByKind[registration->kind][registration->label];
+    for (const auto& subscription : library.registrations.all())
+        if (! subscription->ended)
+            ++countsByKind[subscription->kind][subscription->label];
     json::Object subscriptions;
     for (const auto& [kind, counts] : countsByKind)
     {
@@ -25,11 +25,17 @@ static json::Value status (Library& library, const Arguments&)
             countsBySubject.add (subject, count);
         subscriptions.add (kind, countsBySubject);
     }
+    return subscriptions;
+}
+
+// Tells the time on the exchange, whether it is connected, who is signed in, what the program has subscribed to, and its latest calls.
+static json::Value status (Library& library, const Arguments&)
+{
     json::Array calls;
     for (const auto& call : library.calls.latest())
         calls.add (json::Object { { "time", market::timeText (call.time) }, { "call", call.name }, { "arguments", json::Array (call.arguments) } });
     return json::Object { { "clock", market::timeText (library.exchange.now()) }, { "connected", library.connection.isConnected() },
-                          { "user", library.accounts.presentUserId() }, { "registrations", subscriptions }, { "calls", calls } };
+                          { "user", library.accounts.presentUserId() }, { "registrations", countSubscriptions (library) }, { "calls", calls } };
 }
 
 // Adds which signals a share gave lately, in which pools it is, and who bought it.

@@ -50,14 +50,13 @@ double percentOf (double part, double whole) { return whole > 0 ? std::round (10
 // A share or sector with its margin trading. Despite its name, "marginTradingSellAmt" is the money for which investors bought on credit.
 Row marginRow (const std::string& code, const MarginFigures& margin)
 {
-    return { code, { { "marginTradingBalance", margin.balance },
-                     { "marginTradingSellAmt", margin.bought }, { "marginTradingPayAmt", margin.repaid },
+    return { code, { { "marginTradingBalance", margin.balance }, { "marginTradingSellAmt", margin.bought }, { "marginTradingPayAmt", margin.repaid },
                      { "netMarginTradingSellAmt", margin.net() }, { "marginTradingSellAmtRatio", percentOf (margin.net(), margin.amount) },
                      { "netMarginTradingSellAmt5", margin.net5Days }, { "netMarginTradingSellAmt10", margin.net10Days },
                      { "netMarginTradingSellAmt20", margin.net20Days }, { "netMarginTradingSellAmt30", margin.net30Days },
-                     { "shortSellingAmtBalance", margin.shortBalance },
-                     { "shortSellingSellVol", margin.sold }, { "shortSellingPaymentVol", margin.covered },
-                     { "netShortSellingSellVol", margin.netSold() }, { "shortSellingSellVolRatio", percentOf (margin.netSold(), margin.volume) } } };
+                     { "shortSellingAmtBalance", margin.shortBalance }, { "shortSellingSellVol", margin.sold },
+                     { "shortSellingPaymentVol", margin.covered }, { "netShortSellingSellVol", margin.netSold() },
+                     { "shortSellingSellVolRatio", percentOf (margin.netSold(), margin.volume) } } };
 }
 
 // The latest margin trading of shares and sectors. It is computed only once for each share.
@@ -111,21 +110,23 @@ const v1::stBlock* findSector (const market::Exchange& exchange, const std::stri
     return sector != nullptr ? sector : exchange.findBlock ("QZ" + code);
 }
 
-// The shares that northbound investors may buy, with what these investors hold. Each "lidu" tells how much the ratio of their holding has changed.
+// A share with what northbound investors hold of it. "lidu5" is the change of their percentage in five days.
+Row northboundRow (const std::string& code, const market::HoldingFigures& holding)
+{
+    const auto& [in1Day, in5Days, in10Days, in20Days, in30Days] = holding.changes;
+    return { code, { { "ccass_holding", holding.shares }, { "net_buy_vol", holding.bought },
+                     { "holding_ratio", holding.percent }, { "holding_ratio2", holding.percentOfAll },
+                     { "lidu1", in1Day }, { "lidu5", in5Days }, { "lidu10", in10Days }, { "lidu20", in20Days }, { "lidu30", in30Days } } };
+}
+
+// The shares that northbound investors may buy, with what these investors hold.
 std::vector<Row> northboundRows (const market::Exchange& exchange)
 {
     constexpr auto sharesOpenToNorthbound = "qz_1_sec_10";           // 沪深股通
     std::vector<Row> rows;
     for (const auto& code : exchange.findBlock (sharesOpenToNorthbound)->members)
-    {
-        const auto holding = exchange.figures().newestHolding (code);
-        if (! holding)
-            continue;
-        const auto [in1Day, in5Days, in10Days, in20Days, in30Days] = holding->changes;
-        rows.push_back ({ code, { { "ccass_holding", holding->shares }, { "net_buy_vol", holding->bought }, { "holding_ratio", holding->percent },
-                                  { "holding_ratio2", holding->percentOfAll }, { "lidu1", in1Day }, { "lidu5", in5Days }, { "lidu10", in10Days },
-                                  { "lidu20", in20Days }, { "lidu30", in30Days } } });
-    }
+        if (const auto holding = exchange.figures().newestHolding (code))
+            rows.push_back (northboundRow (code, *holding));
     return rows;
 }
 }
@@ -176,9 +177,8 @@ void dvex::QZdata_getGeGuJiHui (const std::string& key, bool ascending, JsonCall
 {
     service::answer ("dvex::QZdata_getGeGuJiHui", { key, ascending ? "ascending" : "descending" }, std::move (callback), [=] (Library& library)
     {
-        const bool descending = ! ascending;
         auto rows = northboundRows (library.exchange);
-        sortBy (rows, key, descending);
+        sortBy (rows, key, ! ascending);
 
         json::Array data;
         for (const auto& row : rows)

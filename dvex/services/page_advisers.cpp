@@ -76,18 +76,19 @@ int64_t firstOfLatestDays (const Exchange& exchange, int days) { return tradingD
 std::vector<Paper> latestPapers (Library& library, int days)
 {
     const auto& exchange = library.exchange;
-    const auto tomorrow = exchange.now() + market::secondsPerDay;
+    const auto firstDay = firstOfLatestDays (exchange, days), tomorrow = exchange.now() + market::secondsPerDay;
     std::vector<Paper> papers;
-    for (auto& article : library.articles.between (Subject::research, firstOfLatestDays (exchange, days), tomorrow))
+    for (auto& article : library.articles.between (Subject::research, firstDay, tomorrow))
         papers.push_back ({ std::move (article) });
 
-    const auto readDays = [&] (auto& code) { return exchange.dayBars (code, static_cast<size_t> (days), tomorrow, market::Adjustment::forward); };
-    const auto indexDays = readDays ("SH000300");
+    const auto numDays = static_cast<size_t> (days);
+    const auto readPrices = [&] (const std::string& code) { return exchange.dayBars (code, numDays, tomorrow, market::Adjustment::forward); };
+    const auto pricesOfIndex = readPrices ("SH000300");
     market::parallelFor (papers.size(), [&] (size_t i)
     {
-        const auto& code = papers[i].article.code;
-        papers[i].industry = exchange.industryOf (code);
-        findResult (papers[i], readDays (code), indexDays);
+        auto& paper = papers[i];
+        paper.industry = exchange.industryOf (paper.article.code);
+        findResult (paper, readPrices (paper.article.code), pricesOfIndex);
     });
     return papers;
 }
@@ -140,20 +141,19 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
     return leads;
 }
 
-// How far an adviser's shares were ahead of the index on average, day by day after each paper. The list ends when too few papers are old enough.
+// How far the shares of some papers were ahead of the index on average, day by day after each paper, for as long as enough papers are that old.
 json::Object averageLeadsOf (const std::vector<Paper>& papers)
 {
-    size_t days = 0;
-    auto leads = leadsAfter (papers, days);
-    const auto fewestPapers = std::max<size_t> (4, leads.size() / 2);
+    const auto enoughPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);
     json::Array averages, counts;
-    while (leads.size() >= fewestPapers)
+    for (size_t days = 0;; ++days)
     {
+        const auto leads = leadsAfter (papers, days);
+        if (std::ssize (leads) < enoughPapers)
+            return { { "leads", averages }, { "counts", counts } };
         averages.add (std::accumulate (leads.begin(), leads.end(), 0.0) / static_cast<double> (leads.size()));
         counts.add (leads.size());
-        leads = leadsAfter (papers, ++days);
     }
-    return { { "leads", averages }, { "counts", counts } };
 }
 
 // The industries that most of the papers are about.
@@ -180,7 +180,7 @@ static FigureTable tableOfNewest (const std::vector<Paper>& papers)
     return table;
 }
 
-// One adviser: the house that he works for, what he writes about, and how the shares of his papers did.
+// Tells a page which house an adviser works for, what he writes about, and how the shares of his papers did.
 static json::Value adviserRecord (const std::string& name, const std::vector<Paper>& papers)
 {
     const auto average = averageResultOf (papers);

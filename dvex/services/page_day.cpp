@@ -4,6 +4,7 @@
 #include <map>
 #include <ranges>
 
+#include "market/ArticleReporter.h"
 #include "market/LimitUps.h"
 #include "services/PageFigures.h"
 #include "services/Pools.h"
@@ -91,10 +92,8 @@ json::Value breadthOf (const SharesOfDay& shares)
     for (const auto& quote : shares.quotes)
         changes.push_back (quote.changePercent);
     return json::Object {
-        { "steps", histogramOf (changes) },
-        { "rising", std::ranges::count_if (changes, [] (double change) { return change > 0; }) },
-        { "falling", std::ranges::count_if (changes, [] (double change) { return change < 0; }) },
-        { "level", std::ranges::count (changes, 0) },
+        { "steps", histogramOf (changes) }, { "rising", std::ranges::count_if (changes, [] (double change) { return change > 0; }) },
+        { "falling", std::ranges::count_if (changes, [] (double change) { return change < 0; }) }, { "level", std::ranges::count (changes, 0) },
         { "limitUp", std::ranges::count_if (shares.quotes, isAtUpperLimit) },
         { "limitDown", std::ranges::count_if (shares.quotes, isAtLowerLimit) } };
 }
@@ -170,31 +169,32 @@ static std::string_view stateOfTrade (int64_t day, int64_t now)
     return now < day + market::clock_times::close ? "running" : "closed";
 }
 
-// Sums up a trading day for pages: indices, turnover, sectors, and shares at their limits. Before the first prices of the day, these are missing.
-json::Value makeDaySummary (Library& library, int64_t wantedDay)
+// Adds to the summary of a day how the indices, the sectors and the shares did.
+static void addResults (json::Object& summary, const SharesOfDay& shares)
 {
-    const auto& exchange = library.exchange;
-    const auto now = exchange.now();
-    const auto today = market::beijingMidnight (now);
-    const auto day = tradingDayOf (exchange, wantedDay);
-    const auto state = stateOfTrade (day, now);
-    json::Object answer {
-        { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (exchange, day)) }, { "isPresent", day == today },
-        { "opens", market::isTradingDay (today) }, { "time", market::timeText (now).substr (11, 5) },    // "10:30"
-        { "state", state } };
-    if (state == "before")
-        return answer;
-
-    const SharesOfDay shares (exchange, sharesWithoutExamples (exchange), day);          // examples are staged, and tell nothing of the market
     json::Array indices;
     for (const auto* code : { "SH000001", "SZ399001", "SZ399006", "SH000300" })
         indices.add (indexRecord (shares, code));
     const auto industries = tradedSectors (shares, v1::eBlockType::industry);
     const auto concepts = tradedSectors (shares, v1::eBlockType::conceptBlock);
-    answer.add ("indices", indices).add ("turnover", turnoverOf (shares)).add ("breadth", breadthOf (shares)).add ("tiles", heatMapOf (industries));
-    answer.add ("industries", bestAndWorst (industries, &Sector::change)).add ("money", bestAndWorst (industries, &Sector::mainForceNet));
-    answer.add ("concepts", bestAndWorst (concepts, &Sector::change)).add ("limitUps", sharesAtLimits (shares));
-    return answer;
+    summary.add ("indices", indices).add ("turnover", turnoverOf (shares)).add ("breadth", breadthOf (shares));
+    summary.add ("tiles", heatMapOf (industries)).add ("industries", bestAndWorst (industries, &Sector::change));
+    summary.add ("money", bestAndWorst (industries, &Sector::mainForceNet)).add ("concepts", bestAndWorst (concepts, &Sector::change));
+    summary.add ("limitUps", sharesAtLimits (shares));
+}
+
+// Sums up a trading day for a page. Before the first prices of the day, there are no results.
+json::Value makeDaySummary (Library& library, int64_t wantedDay)
+{
+    const auto& exchange = library.exchange;
+    const auto now = exchange.now(), today = market::beijingMidnight (now), day = tradingDayOf (exchange, wantedDay);
+    const auto state = stateOfTrade (day, now);
+    json::Object summary {
+        { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (exchange, day)) }, { "isPresent", day == today },
+        { "opens", market::isTradingDay (today) }, { "time", market::clockText (now) }, { "state", state } };
+    if (state != "before")
+        addResults (summary, SharesOfDay (exchange, sharesWithoutExamples (exchange), day));
+    return summary;
 }
 
 // The money for which all shares were traded from the opening of a day up to each of its minutes.
