@@ -66,9 +66,9 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
     hasTrade = beijingMidnight (bar.time) == day && bar.previousClose > 0;
     if (! hasTrade)
         return;
-    const bool isOpening = state == State::onlyOpeningKnown;
-    setPrice (isOpening ? bar.open : bar.close, bar.previousClose);
-    if (isOpening)
+    const bool isPriceOfOpening = state == State::onlyOpeningKnown;
+    setPrice (isPriceOfOpening ? bar.open : bar.close, bar.previousClose);
+    if (isPriceOfOpening)
         return;
     amount = bar.amount;
     mainForceNet = mainForceNetOf (bar);
@@ -100,7 +100,7 @@ void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const Tra
     if (! trade.isOver())
         latestFirst.push_back (trade.price);
     firstDay = trade.day;
-    double close = trade.isOver() ? trade.price : trade.previousClose();
+    double close = trade.latestClose();
     for (const auto& day : finishedDays | std::views::reverse | std::views::take (mostDays - latestFirst.size()))
     {
         latestFirst.push_back (close);
