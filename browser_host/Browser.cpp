@@ -88,10 +88,7 @@ static void showOutsideScreen (GtkWidget* window)
 
 // Shows an empty page outside the screen, until the main program takes the window and asks for another page.
 Browser::Browser (Settings chosen)
-    : settings (std::move (chosen)), trustedPages (settings.trustedHosts, settings.mainProgramFolder + "/Page/html"),
-      mainProgram (settings.browserId), webContext (makeWebContext()), webView (makeWebView (webContext)), pageWindow (makePageWindow (webView)),
-      backgroundStyle (gtk_css_provider_new()), pageRequests (webContext, mainProgram, settings.ownFolder + "/loadError/black_index.html"),
-      pageKeys (webView, pageWindow, mainProgram), fullScreenVideo (webView, pageWindow, mainProgram)
+    : settings (std::move (chosen)), webContext (makeWebContext()), webView (makeWebView (webContext)), pageWindow (makePageWindow (webView))
 {
     pageKeys.onEscape = [this] { goBack(); };
     pageKeys.isForeignPageOnShow = [this] { return navigation.isForeignPageOnShow(); };
@@ -454,7 +451,7 @@ bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
     return true;
 }
 
-// Shows a dialog of the page to the user, unless it only asks whether he wants to leave the page, or keeps the next page from loading.
+// Answers yes if a page asks whether to leave it. False: WebKit shows the dialog to the user, unless it blocks the next page.
 bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
     const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
@@ -462,8 +459,7 @@ bool Browser::dialogOpened (WebKitScriptDialog* dialog)
         webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);
     else
         callLater<&Browser::endPageIfItBlocksNext> (this);
-    const bool isAnswered = asksWhetherToLeave;
-    return isAnswered;
+    return asksWhetherToLeave;
 }
 
 // Ends the page on show if it keeps the next page from loading, because it hangs or has opened a dialog.
@@ -494,7 +490,7 @@ bool Browser::pageCalled (WebKitUserMessage* message)
     return true;
 }
 
-// Loads the page again after a crash. If a video filled the screen, this process ends instead, and the main program starts another one.
+// Ends this program if a video filled the screen, and the main program starts it again. Otherwise, a page that has crashed loads again.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (fullScreenVideo.isOpen())
@@ -503,9 +499,8 @@ void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
         return gtk_main_quit();
     }
     const bool hasCrashed = reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API;
-    const auto seconds = g_get_monotonic_time() / G_TIME_SPAN_SECOND;
     if (hasCrashed)
-        perform (navigation.processBroke (getAddress(), seconds));
+        perform (navigation.pageCrashed (getAddress(), g_get_monotonic_time() / G_TIME_SPAN_SECOND));
 }
 
 // The page tells how many pixels the user has scrolled down, and its address: "700 https://..."

@@ -32,45 +32,30 @@ public:
 
 private:
     // What the main program says
-    void listenToMainProgram();
-    void handleMessage (const std::string& message);
-    void open (const std::string& address, const std::string& content = {});
-    void openContent (const std::string& content);
-    void setSkin (const std::string& name);
-    void setBackground (const std::string& colourCode);
-    void copyMarkedText();
-    void close();
-    void runScript (const std::string& script, const char* world);
-    void callPage (const std::string& function, const std::string& argument);
-    void sendDataToPages (const char* name, const std::string& value);
+    void handleMessage (const std::string& message), sendDataToPages (const char* name, const std::string& value);
+    void open (const std::string& address, const std::string& content = {}), openContent (const std::string& content);
+    void listenToMainProgram(), copyMarkedText(), close(), setSkin (const std::string& name), setBackground (const std::string& colourCode);
+    void runScript (const std::string& script, const char* world), callPage (const std::string& function, const std::string& argument);
 
     // What follows for the page
-    void perform (const BrowserActions& actions);
-    void perform (const BrowserAction& action);
-    void load (const std::string& address, const std::string& content);
-    void goBackInHistory (int pageCount);
+    void perform (const BrowserActions& actions), perform (const BrowserAction& action);
+    void load (const std::string& address, const std::string& content), goBackInHistory (int pageCount), endPage(), scrollTo (int pixels);
     void goBack() { perform (navigation.goBack (getAddress(), getHistory())); }          // from the first page to the main program
     std::vector<std::string> getHistory() const;
     void loadAgain() { perform (navigation.loadAgain (getAddress())); }
-    void endPage();
-    void scrollTo (int pixels);
-    void giveSkinToPage();
     std::string getAddress() const;
     std::vector<GtkWidget*> findDialogsOfPage() const;
 
     // What happens in WebKit
-    void watchWebKit();
-    void watchScrolling();
-    void pageProcessStarts();
+    void watchWebKit(), watchScrolling(), pageProcessStarts(), giveSkinToPage();
     bool decideWhetherToLoad (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
-    void serverAnswered (WebKitResponsePolicyDecision* response);
     bool followSpecialLink (const std::string& address, bool isRedirect, bool opensNewWindow);
     // Passes a link on to the main program, unless it may come from a foreign server.
     void callMainProgram (const std::string& link, bool isRedirect)
     { if (! isRedirect && ! navigation.isForeignPageOnShow()) mainProgram.tell (link); }
     bool isForbiddenFile (const std::string& link) const { return parseAddress (link).scheme == "file" && ! trustedPages.isLocalPage (link); }
     void allowPage (WebKitPolicyDecision* decision, const std::string& address) const;
-    void loadChanged (WebKitLoadEvent event);
+    void serverAnswered (WebKitResponsePolicyDecision* response), loadChanged (WebKitLoadEvent event), endPageIfItBlocksNext();
     // WebKit has begun or stopped to load. This alone tells of the end when the user goes back to another place in the same page.
     void loadingChanged (GParamSpec*) { callLater<&Browser::loadEnded> (this); }
     bool isNextPageLoading() const { return webkit_web_view_is_loading (webView); }
@@ -78,27 +63,23 @@ private:
     bool loadFailed (WebKitLoadEvent, const char* address, GError* error);
     bool certificateRefused (const char* address, GTlsCertificate*, GTlsCertificateFlags) { perform (navigation.loadFailed (address)); return true; }
     void responsivenessChanged (GParamSpec*) { endPageIfItBlocksNext(); }
-    bool dialogOpened (WebKitScriptDialog* dialog);
-    void endPageIfItBlocksNext();
-    bool pageCalled (WebKitUserMessage* message);
-    void pageProcessEnded (WebKitWebProcessTerminationReason reason);
-    void pageScrolled (WebKitJavascriptResult* result);
-    bool mousePressed (GdkEventButton* press);
+    bool dialogOpened (WebKitScriptDialog* dialog), pageCalled (WebKitUserMessage* message), mousePressed (GdkEventButton* press);
+    void pageProcessEnded (WebKitWebProcessTerminationReason reason), pageScrolled (WebKitJavascriptResult* result);
     void clipboardChanged (GdkEventOwnerChange* copy);
     void keepCopiedText (const std::string& text) { mainProgram.tell ("qzCopied=" + text); }
     void forgetCopiedText() { keepCopiedText (""); }
 
     Settings settings;
-    TrustedPages trustedPages;
-    MainProgram mainProgram;
+    TrustedPages trustedPages { settings.trustedHosts, settings.mainProgramFolder + "/Page/html" };
+    MainProgram mainProgram { settings.browserId };
     WebKitWebContext* const webContext;
     WebKitWebView* const webView;
     GtkWidget* const pageWindow;                         // inside one of the main program's
-    GtkCssProvider* const backgroundStyle;               // the window's colour until the page paints
+    GtkCssProvider* const backgroundStyle = gtk_css_provider_new();      // the window's colour until the page paints
     PageNavigation navigation { trustedPages };
-    PageRequests pageRequests;
-    PageKeys pageKeys;
-    FullScreenVideo fullScreenVideo;
+    PageRequests pageRequests { webContext, mainProgram, settings.ownFolder + "/loadError/black_index.html" };
+    PageKeys pageKeys { webView, pageWindow, mainProgram };
+    FullScreenVideo fullScreenVideo { webView, pageWindow, mainProgram };
 
     WebKitBackForwardListItem* formerPage = nullptr;     // to which the user went back the last time
     std::map<std::string, std::string> dataForPages;     // what the main program's own pages may know, by name

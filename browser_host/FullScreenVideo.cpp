@@ -12,7 +12,7 @@ namespace browser_host
 constexpr const char* scriptWorld = "film";              // where the page can't reach the scripts of this file
 
 // The second click of a double click on the full-screen button would hit what the first one has brought under the mouse.
-constexpr const char* ignoreRestOfDoubleClick =
+constexpr const char* doubleClickScript =
     "let videoAtFirstClick; addEventListener ('click', event => {"
     "    const video = document.webkitFullscreenElement;"
     "    const isSecondClick = event.detail > 1;"
@@ -21,7 +21,7 @@ constexpr const char* ignoreRestOfDoubleClick =
     "}, true);";
 
 // If the user drags the slider of a playing video to its end, WebKit would never finish the jump.
-constexpr const char* finishJumpToEnd = "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true);";
+constexpr const char* jumpToEndScript = "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true);";
 
 // While WebKit is still entering the full screen, only a pause of the video lets it leave.
 constexpr const char* exitFullScreen =
@@ -40,8 +40,8 @@ FullScreenVideo::FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, 
     connect<&FullScreenVideo::open> (webView, "enter-fullscreen", this);
     bringForwardAfterClicks (GTK_WIDGET (webView));
     bringForwardAfterClicks (pageWindow);
-    runInEachPage (webView, ignoreRestOfDoubleClick, scriptWorld);
-    runInEachPage (webView, finishJumpToEnd, scriptWorld);
+    runInEachPage (webView, doubleClickScript, scriptWorld);
+    runInEachPage (webView, jumpToEndScript, scriptWorld);
 }
 
 // Moves the page into a new window, where a video fills the screen. Without accelerated painting, WebKit would leave the video black.
@@ -133,13 +133,13 @@ void FullScreenVideo::close()
     endAcceleratedPaintingSoon();
 }
 
-// Ends accelerated painting once the page has changed its size. The page runs an empty script after that, which tells when it is ready.
+// Ends accelerated painting once the page has taken on the size of its window. The page runs an empty script only after that.
 void FullScreenVideo::endAcceleratedPaintingSoon()
 {
-    const auto pageIsReady = [] (GObject*, GAsyncResult*, gpointer self) { static_cast<FullScreenVideo*> (self)->endAcceleratedPainting(); };
     const auto* emptyScript = "0";
+    const auto scriptEnded = [] (GObject*, GAsyncResult*, gpointer self) { static_cast<FullScreenVideo*> (self)->endAcceleratedPainting(); };
     gtk_container_check_resize (GTK_CONTAINER (pageWindow));
-    webkit_web_view_evaluate_javascript (webView, emptyScript, -1, nullptr, nullptr, nullptr, pageIsReady, this);
+    webkit_web_view_evaluate_javascript (webView, emptyScript, -1, nullptr, nullptr, nullptr, scriptEnded, this);
 }
 
 // Ends accelerated painting, unless the user has opened a video again.
@@ -202,13 +202,13 @@ static bool hasBegunInMainProgram (const GdkEventButton& secondPress)
 // Whether this press ends a double click that began in another window.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
-    constexpr GtkWidget* windowOfMainProgram = nullptr;
-    const auto* windowOfThisPress = gtk_widget_get_parent (GTK_WIDGET (webView));
-    if (hasBegunInMainProgram (press))
-        windowOfFirstPress = windowOfMainProgram;
-    else if (! isSoonAfter (lastPressTime, press.time))
-        windowOfFirstPress = windowOfThisPress;
+    const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
+    const bool isFirstPress = ! isSoonAfter (lastPressTime, press.time);
     lastPressTime = press.time;
-    return windowOfFirstPress != windowOfThisPress;
+    if (isFirstPress)
+        ownWindowOfFirstPress = presentWindow;
+    if (hasBegunInMainProgram (press))
+        ownWindowOfFirstPress = nullptr;
+    return ownWindowOfFirstPress != presentWindow;
 }
 }

@@ -21,12 +21,9 @@ public:
     bool isRestOfDoubleClick (const GdkEventButton& press);
 
 private:
-    void open();
-    void setSizeOfScreen();
-    void leaveFullScreen();
-    void windowStateChanged (GdkEventWindowState* event);
+    void open(), setSizeOfScreen(), leaveFullScreen();
     bool keyPressed (GdkEventKey* key);
-    void windowAppeared (GdkEvent*);
+    void windowAppeared (GdkEvent*), windowStateChanged (GdkEventWindowState* event);
     // A double click on the full-screen button may give the keyboard back to the page's window just after the video has opened.
     void keyboardLost (GdkEventFocus*) { if (hasJustOpened()) bringForward(); }
     bool hasJustOpened() const { return g_get_monotonic_time() - openingTime < G_TIME_SPAN_SECOND / 2; }
@@ -34,9 +31,7 @@ private:
     bool closeRequested (GdkEvent*) { leaveFullScreen(); return true; }
     void mouseReleased (GdkEventButton* release) { if (isOpen()) gtk_window_present_with_time (GTK_WINDOW (videoWindow), release->time); }
     void bringForwardAfterClicks (GtkWidget* widget);
-    void endAcceleratedPaintingSoon();
-    void endAcceleratedPainting();
-    void movePageTo (GtkWidget* newWindow);
+    void endAcceleratedPaintingSoon(), endAcceleratedPainting(), movePageTo (GtkWidget* newWindow);
 
     WebKitWebView* const webView;
     GtkWidget* const pageWindow;                         // where the page is otherwise, inside the main program's window
@@ -44,7 +39,7 @@ private:
     GtkWidget* videoWindow = nullptr;                    // while a video fills the screen
     bool hasWindowAppeared = false;
     gint64 openingTime = 0;                              // when the video's window was opened or appeared, in microseconds
-    const GtkWidget* windowOfFirstPress = nullptr;       // where the page was when the latest double click began; null: that was in the main program
+    const GtkWidget* ownWindowOfFirstPress = nullptr;       // where the latest double click began; null: in the main program
     guint32 lastPressTime = 0;
 };
 }

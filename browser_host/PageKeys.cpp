@@ -14,11 +14,11 @@ PageKeys::PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& p
 // Gives a key to the page, or else uses it here. False: the key is left for a dialog of the page.
 bool PageKeys::keyPressed (GdkEventKey* key)
 {
-    if (mayPageGet (*key) && offerToPage (*key))
+    const bool isUsedByPage = mayPageGet (*key) && offerToPage (*key);
+    if (isUsedByPage || useOutsidePage (*key))
         return true;
-    if (useOutsidePage (*key))
-        return true;
-    return ! isDialogOpen();
+    const bool isLeftForDialog = isDialogOpen();
+    return ! isLeftForDialog;
 }
 
 // Escape always leads back from a page that hangs or isn't the main program's own. Such a page doesn't get the key.
@@ -75,11 +75,10 @@ bool PageKeys::useOutsidePage (const GdkEventKey& key)
     return true;
 }
 
-// Tells the main program whether the user can type where he has clicked.
+// Asks the page whether the user can type where he has clicked, and tells the main program the answer.
 void PageKeys::reportWhetherUserCanType()
 {
-    auto* question = webkit_user_message_new (typingMessage, nullptr);
-    webkit_web_view_send_message_to_page (webView, question, nullptr, [] (GObject* view, GAsyncResult* result, gpointer self)
+    const auto pageAnswered = [] (GObject* view, GAsyncResult* result, gpointer self)
     {
         auto* answer = webkit_web_view_send_message_to_page_finish (WEBKIT_WEB_VIEW (view), result, nullptr);
         if (answer == nullptr)
@@ -87,7 +86,9 @@ void PageKeys::reportWhetherUserCanType()
         const bool canUserType = g_variant_get_boolean (webkit_user_message_get_parameters (answer));
         static_cast<PageKeys*> (self)->mainProgram.tell (canUserType ? "qzTyping" : "qzClicked");
         g_object_unref (answer);
-    }, this);
+    };
+    auto* question = webkit_user_message_new (typingMessage, nullptr);
+    webkit_web_view_send_message_to_page (webView, question, nullptr, pageAnswered, this);
 }
 
 // Presses and releases a key in the page, such as Page Down. WebKit misses some keys, and gets these a second time.

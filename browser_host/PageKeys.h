@@ -23,10 +23,8 @@ public:
 private:
     bool keyPressed (GdkEventKey* key);
     bool isDialogOpen() const { return gtk_window_get_focus (GTK_WINDOW (pageWindow)) != GTK_WIDGET (webView); }         // it has the keyboard
-    bool mayPageGet (const GdkEventKey& key) const;
-    bool offerToPage (GdkEventKey& key);
-    bool isJustPressed (const GdkEventKey& key) const;
-    bool useOutsidePage (const GdkEventKey& key);
+    bool mayPageGet (const GdkEventKey& key) const, isJustPressed (const GdkEventKey& key) const;
+    bool offerToPage (GdkEventKey& key), useOutsidePage (const GdkEventKey& key);
     // The click may have led to a field where the user can type. The page only knows after it has got the click, too.
     void mouseReleased (GdkEvent*) { callLater<&PageKeys::reportWhetherUserCanType> (this); }
     void reportWhetherUserCanType();

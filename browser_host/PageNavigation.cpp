@@ -7,11 +7,15 @@ namespace browser_host
 static const BrowserActions nothingToDo;
 static BrowserAction tell (const std::string& message) { return { BrowserAction::tellMainProgram, message }; }
 
+static BrowserAction goBackInMainProgram() { return tell ("juceBack"); }
+
+static BrowserActions join (BrowserActions first, const BrowserActions& next) { first.insert (first.end(), next.begin(), next.end()); return first; }
+
 // The main program remembers how far down the user is in the page that it opened.
 static BrowserAction tellScrollPosition (int pixels) { return tell ("qzPlace=" + std::to_string (pixels)); }
 
-// The address of a page without its style, black or white, so that both styles count as the same page.
-static std::string withoutStyle (std::string address)
+// The address of a page without the parameter for its colours, so that the black and the white page count as the same.
+static std::string withoutStyleParameter (std::string address)
 {
     for (const char* value : { "style=black", "style=white" })
         if (const auto place = address.find (value); place != std::string::npos)
@@ -20,7 +24,7 @@ static std::string withoutStyle (std::string address)
 }
 
 // The address of the page alone, without the heading in it to which a link may lead.
-static std::string withoutHeading (const std::string& address) { return withoutStyle (address.substr (0, address.find ('#'))); }
+static std::string withoutHeading (const std::string& address) { return withoutStyleParameter (address.substr (0, address.find ('#'))); }
 
 // Opens a page for the main program. While the browser is still starting, the page has to wait.
 BrowserActions PageNavigation::open (const std::string& address, const std::string& content)
@@ -41,35 +45,29 @@ BrowserAction PageNavigation::rememberStartPosition()
     const int pixels = startPosition;
     startPosition = 0;
     scrollPositions.clear();
-    scrollPositions[withoutStyle (openedAddress)] = pixels;
-    scrollsWhenComplete = pixels > 0;
+    scrollPositions[withoutStyleParameter (openedAddress)] = pixels;
+    restoresScrollPosition = pixels > 0;
     return tellScrollPosition (pixels);
 }
 
-// Loads the present page once more, and then scrolls to where the user was.
+// Loads the present page once more, and then scrolls to where the user was. If he is already leaving it, the next page loads instead.
 BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
 {
     if (state == State::browserStarts)
         return nothingToDo;
-    scrollsWhenComplete = true;
-    chooseWhatToLoadAgain (webKitAddress);
-    if (! canReload())
-        return loadWantedPage();
-    state = State::wantedPageRequested;
-    return { { BrowserAction::reload } };
-}
-
-// Chooses the page to load again: the present one, or the next one if the user is already leaving for that.
-void PageNavigation::chooseWhatToLoadAgain (const std::string& webKitAddress)
-{
     if (! isUserLeaving())
         wantedPage = { getPresentAddress (webKitAddress) };
+    restoresScrollPosition = true;
+    if (! canReload())
+        return loadWantedPage();
+    state = State::waitsForWantedPage;
+    return { { BrowserAction::reload } };
 }
 
 // A new trading day begins: the page that the main program opened gets new figures. An article to which the user has gone on stays.
 BrowserActions PageNavigation::beginNewDay (const std::string& webKitAddress)
 {
-    const bool isOpenedPageOnShow = withoutStyle (getPresentAddress (webKitAddress)) == withoutStyle (openedAddress);
+    const bool isOpenedPageOnShow = withoutStyleParameter (getPresentAddress (webKitAddress)) == withoutStyleParameter (openedAddress);
     return isOpenedPageOnShow ? loadAgain (webKitAddress) : nothingToDo;
 }
 
@@ -80,7 +78,7 @@ BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const s
         return nothingToDo;
     const auto pageCount = countPagesBack (getPresentAddress (webKitAddress), history);
     if (! pageCount.has_value())
-        return { tell ("juceBack") };
+        return { goBackInMainProgram() };
     return goBackBy (*pageCount, history);
 }
 
@@ -89,23 +87,29 @@ BrowserActions PageNavigation::goBackBy (size_t pageCount, const std::vector<std
 {
     wantedPage = { .address = history[pageCount], .isFormerPage = true };
     addressBeforeGoingBack = history.front();
-    state = State::wantedPageRequested;
-    scrollsWhenComplete = true;
-    return endForeignPageBefore ({ { .kind = BrowserAction::goBack, .number = static_cast<int> (pageCount) } });
+    state = State::waitsForWantedPage;
+    restoresScrollPosition = true;
+    auto actions = endForeignPage();
+    actions.push_back ({ .kind = BrowserAction::goBack, .number = static_cast<int> (pageCount) });
+    return actions;
 }
 
 // Whether the browser is going back already, but still shows the same page.
 bool PageNavigation::isStillGoingBack (const std::vector<std::string>& history) const
 {
-    const bool isGoingBack = state == State::wantedPageRequested && wantedPage.isFormerPage;
-    return isGoingBack && ! history.empty() && history.front() == addressBeforeGoingBack;
+    return isGoingBack() && ! history.empty() && history.front() == addressBeforeGoingBack;
+}
+
+// Whether the user has gone on from the page that the main program opened, or is just following a link in it.
+bool PageNavigation::hasUserGoneOn (const std::string& presentAddress) const
+{
+    return isLinkLoading() || withoutHeading (presentAddress) != withoutHeading (openedAddress);
 }
 
 // Counts how many pages the user goes back in the history, in which the latest page comes first. Nothing: he can't go back.
 std::optional<size_t> PageNavigation::countPagesBack (const std::string& presentAddress, const std::vector<std::string>& history) const
 {
-    const bool isFirstPage = withoutHeading (presentAddress) == withoutHeading (openedAddress);
-    if (isFirstPage && ! isLinkLoading())
+    if (! hasUserGoneOn (presentAddress))
         return std::nullopt;
     for (size_t pageCount = 0; pageCount < history.size(); ++pageCount)
         if (leadsBackTo (history[pageCount], presentAddress))
@@ -134,27 +138,27 @@ std::string PageNavigation::getPresentAddress (const std::string& webKitAddress)
     return isWantedPagePresent ? wantedPage.address : webKitAddress;
 }
 
-// Has the browser end a foreign page before it carries out these actions. Such a page could lead elsewhere.
-BrowserActions PageNavigation::endForeignPageBefore (const BrowserActions& actions)
-{
-    return kindOnShow == PageKind::foreign ? endPageBefore (actions) : actions;
-}
+// Has the browser end the page on show if it is foreign. Such a page could lead elsewhere before the next one loads.
+BrowserActions PageNavigation::endForeignPage() { return kindOnShow == PageKind::foreign ? endPage() : nothingToDo; }
 
-// Has the browser end the page on show before it carries out these actions.
-BrowserActions PageNavigation::endPageBefore (BrowserActions actions)
+// Has the browser end the page on show, which leaves the window blank.
+BrowserActions PageNavigation::endPage()
 {
     kindOnShow = PageKind::blank;
-    actions.insert (actions.begin(), BrowserAction { BrowserAction::endPage });
-    return actions;
+    return { { BrowserAction::endPage } };
 }
+
+// Has the browser load the wanted page in place of the page on show.
+BrowserActions PageNavigation::loadWantedPage() { return join (endForeignPage(), requestWantedPage()); }
+BrowserActions PageNavigation::endPageAndLoadWanted() { return join (endPage(), requestWantedPage()); }
 
 // Has the browser load the wanted page, or go back to it. If its address can't lead to a page, the user sees an error.
 BrowserActions PageNavigation::requestWantedPage()
 {
-    state = State::wantedPageRequested;
+    state = State::waitsForWantedPage;
     if (wantedPage.isFormerPage)
         return { { BrowserAction::goBackAgain } };
-    if (isContentKnown())
+    if (isWrittenByMainProgram())
         return { { .kind = BrowserAction::load, .text = wantedPage.address, .content = contentFromMainProgram } };
     if (! trustedPages.isPageAddress (wantedPage.address))
         return showErrorPage (wantedPage.address);
@@ -171,18 +175,14 @@ bool PageNavigation::isWantedPage (const std::string& address) const
     return decodePercentCodes (address) == decodePercentCodes (wantedPage.address);
 }
 
-// Whether to request the wanted page again, because another page has come instead.
-bool PageNavigation::hasOtherPageComeInstead (const std::string& address)
+// Whether to request the wanted page again because another page has come instead. If that comes twice, another attempt is useless.
+bool PageNavigation::shouldTryAgainAfter (const std::string& address)
 {
-    return state == State::wantedPageLoads && ! isWantedPage (address) && isNewObstacle (address);
-}
-
-// Whether something else than the last time has kept the wanted page from loading. Otherwise, another attempt is useless.
-bool PageNavigation::isNewObstacle (const std::string& obstacle)
-{
-    const bool isNew = obstacle != wantedPage.lastObstacle;
-    wantedPage.lastObstacle = obstacle;
-    return isNew;
+    if (state != State::wantedPageLoads || isWantedPage (address))
+        return false;
+    const bool hasComeTwice = address == wantedPage.lastObstacle;
+    wantedPage.lastObstacle = address;
+    return ! hasComeTwice;
 }
 
 // Tells the user that a page can't be loaded. That page stays the wanted one, so that he can try again.
@@ -200,22 +200,23 @@ void PageNavigation::serverSentFrame (const std::string& address)
         kindOnShow = PageKind::foreign;
 }
 
-// Notes that a page begins to load: the wanted one, or one to which a link leads.
+// Notes that the wanted page or a link begins to load. Whether a page from a server can be trusted is unknown until the server answers.
 BrowserActions PageNavigation::loadBegan()
 {
-    kindOfLoadingPage = contentFromMainProgram.empty() ? PageKind::unknown : PageKind::trusted;
-    if (state == State::wantedPageRequested)
+    const bool comesFromServer = contentFromMainProgram.empty();
+    kindOfLoadingPage = comesFromServer ? PageKind::unknown : PageKind::trusted;
+    if (state == State::waitsForWantedPage)
         return wantedPageBegan();
     return linkBegan();
 }
 
-// Tells the main program that a link begins to load. If the page with the link isn't complete, the main program knows already that something loads.
+// Notes that a link begins to load, and tells the main program, unless that is still waiting for the page with the link.
 BrowserActions PageNavigation::linkBegan()
 {
-    const bool isPageComplete = state == State::complete;
-    if (isPageComplete || state == State::partlyShown)
+    const bool isMainProgramWaiting = state != State::complete;
+    if (state == State::complete || state == State::partlyShown)
         state = State::linkLoads;
-    return isPageComplete ? BrowserActions { tell ("OnLoadStart") } : nothingToDo;
+    return isMainProgramWaiting ? nothingToDo : BrowserActions { tell ("OnLoadStart") };
 }
 
 // Tells the main program that the wanted page begins to load. An empty page isn't worth a message.
@@ -228,41 +229,41 @@ BrowserActions PageNavigation::wantedPageBegan()
 // Tells the main program that the user sees the wanted page. If another page has appeared instead, the wanted one is requested again.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
-    if (state == State::wantedPageRequested)
+    if (state == State::waitsForWantedPage)
         return earlierPageAppeared();
     kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
     if (isStartOrErrorPage())
         return nothingToDo;
     if (kindOnShow == PageKind::blank)
         return blankPageAppeared();
-    if (hasOtherPageComeInstead (address))
+    if (shouldTryAgainAfter (address))
         return loadWantedPage();
     state = State::partlyShown;
     return { tell ("OnLoadShown") };
 }
 
-// Notes that a page has appeared which the user is already leaving. A foreign page is ended, and the wanted one requested again.
+// Notes that a page has appeared while the user waits for another one. If it is foreign, it is ended, and the wanted page loads.
 BrowserActions PageNavigation::earlierPageAppeared()
 {
     kindOnShow = kindOfLoadingPage;
-    if (kindOnShow == PageKind::foreign)
-        return endPageBefore (requestWantedPage());
-    return nothingToDo;
+    return kindOnShow == PageKind::foreign ? endPageAndLoadWanted() : nothingToDo;
 }
 
 // Notes that an empty page has appeared. Unless the user wants an empty page, the wanted one comes next.
 BrowserActions PageNavigation::blankPageAppeared()
 {
-    state = wantedPage.address == blankPage ? State::partlyShown : State::wantedPageRequested;
+    state = wantedPage.address == blankPage ? State::partlyShown : State::waitsForWantedPage;
     return nothingToDo;
 }
 
-// Requests the wanted page again if it was interrupted while it loaded. After a second interruption, the page on show stays.
+// Loads the wanted page again if it was interrupted. After a second interruption, the page on show stays and counts as complete.
 BrowserActions PageNavigation::loadInterrupted()
 {
     if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
         return nothingToDo;
-    if (isNewObstacle ("interruption"))
+    const bool isSecondInterruption = wantedPage.lastObstacle == "interruption";
+    wantedPage.lastObstacle = "interruption";
+    if (! isSecondInterruption)
         return loadWantedPage();
     state = State::complete;
     return { tell ("OnLoadEnd") };
@@ -273,7 +274,7 @@ BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
     if (state == State::browserStarts)
         return loadFirstPage();
-    if (state == State::wantedPageRequested && wantedPage.isFormerPage)
+    if (isGoingBack())
         return stayOnSamePage();
     if (state == State::wantedPageLoads)
         return waitForNextAttempt();
@@ -293,15 +294,15 @@ BrowserActions PageNavigation::loadFirstPage()
 BrowserActions PageNavigation::stayOnSamePage()
 {
     state = State::complete;
-    scrollsWhenComplete = false;
+    restoresScrollPosition = false;
     return nothingToDo;
 }
 
 // Waits until the browser tries again to load the wanted page. Meanwhile, the user may go back further.
 BrowserActions PageNavigation::waitForNextAttempt()
 {
-    state = State::wantedPageRequested;
-    addressBeforeGoingBack.clear();
+    state = State::waitsForWantedPage;
+    letUserGoBackFurther();
     return nothingToDo;
 }
 
@@ -312,9 +313,9 @@ BrowserActions PageNavigation::finishPage (const std::string& address)
     if (kindOnShow == PageKind::blank)
         return nothingToDo;
     BrowserActions actions { tell ("OnLoadEnd") };
-    if (scrollsWhenComplete)
-        actions.push_back ({ BrowserAction::scroll, {}, scrollPositions[withoutStyle (address)] });
-    scrollsWhenComplete = false;
+    if (restoresScrollPosition)
+        actions.push_back ({ .kind = BrowserAction::scroll, .number = scrollPositions[withoutStyleParameter (address)] });
+    restoresScrollPosition = false;
     return actions;
 }
 
@@ -323,24 +324,24 @@ BrowserActions PageNavigation::loadFailed (const std::string& address)
 {
     if (isStartOrErrorPage() || hasUserLeft (address))
         return nothingToDo;
-    if (hasOtherPageComeInstead (address))
+    if (shouldTryAgainAfter (address))
         return loadWantedPage();
     return showErrorPage (address);
 }
 
-// If the user is leaving the page on show, ends that page and requests the wanted one again.
+// Ends the page on show if the user is leaving it for another one, and loads that one.
 BrowserActions PageNavigation::endPageThatBlocksNext()
 {
-    if (! isUserLeaving() || kindOnShow == PageKind::blank)
-        return nothingToDo;
-    return endPageBefore (requestWantedPage());
+    const bool isPageOnShow = kindOnShow != PageKind::blank;
+    return isPageOnShow && isUserLeaving() ? endPageAndLoadWanted() : nothingToDo;
 }
 
 // Loads a page again that has crashed. After a second crash within a minute, the user gets an error page.
-BrowserActions PageNavigation::processBroke (const std::string& webKitAddress, int64_t seconds)
+BrowserActions PageNavigation::pageCrashed (const std::string& webKitAddress, int64_t seconds)
 {
+    if (! isUserLeaving())
+        wantedPage = { getPresentAddress (webKitAddress) };
     kindOnShow = PageKind::blank;
-    chooseWhatToLoadAgain (webKitAddress);
     if (wantedPage.address.empty() || wantedPage.address == blankPage)
     {
         state = State::complete;
@@ -350,16 +351,16 @@ BrowserActions PageNavigation::processBroke (const std::string& webKitAddress, i
     lastCrash = seconds;
     if (isSecondWithinMinute)
         return showErrorPage (wantedPage.address);
-    scrollsWhenComplete = true;
+    restoresScrollPosition = true;
     return loadWantedPage();
 }
 
 // Remembers how far down the user has scrolled. The main program does the same for the page that it opened.
 BrowserActions PageNavigation::pageScrolled (const std::string& address, int pixels)
 {
-    const auto page = withoutStyle (address);
+    const auto page = withoutStyleParameter (address);
     scrollPositions[page] = pixels;
-    const bool isOpenedByMainProgram = page == withoutStyle (openedAddress);
+    const bool isOpenedByMainProgram = page == withoutStyleParameter (openedAddress);
     return isOpenedByMainProgram ? BrowserActions { tellScrollPosition (pixels) } : nothingToDo;
 }
 }

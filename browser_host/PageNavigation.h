@@ -52,7 +52,7 @@ public:
     BrowserActions loadEnded (const std::string& address);
     BrowserActions loadFailed (const std::string& address);
     BrowserActions endPageThatBlocksNext();
-    BrowserActions processBroke (const std::string& webKitAddress, int64_t seconds);     // seconds: of any clock
+    BrowserActions pageCrashed (const std::string& webKitAddress, int64_t seconds);     // seconds: of any clock
     BrowserActions pageScrolled (const std::string& address, int pixels);
 
     // A page that isn't the main program's, or has a frame that isn't.
@@ -62,7 +62,7 @@ private:
     enum class State
     {
         browserStarts,                                   // the first page waits for that
-        wantedPageRequested,                             // and not begun. The page on show may still load another one, hang or open a dialog
+        waitsForWantedPage,                             // and not begun. The page on show may still load another one, hang or open a dialog
         wantedPageLoads,                                 // the page before still shows
         linkLoads,                                       // the page on show has begun to load another one, mostly because the user chose a link
         partlyShown,                                     // there is something to see, and more to come
@@ -71,26 +71,24 @@ private:
     };
     enum class PageKind { blank, trusted, foreign, unknown };    // trusted: the main program's; unknown: no server has answered yet
 
-    bool isUserLeaving() const { return state == State::wantedPageRequested || state == State::wantedPageLoads; }
-    bool hasUserLeft (const std::string& address) const { return state == State::wantedPageRequested && address != wantedPage.address; }
+    bool isUserLeaving() const { return state == State::waitsForWantedPage || state == State::wantedPageLoads; }
+    bool hasUserLeft (const std::string& address) const { return state == State::waitsForWantedPage && address != wantedPage.address; }
     bool isStartOrErrorPage() const { return state == State::browserStarts || state == State::failed; }
+    bool isGoingBack() const { return state == State::waitsForWantedPage && wantedPage.isFormerPage; }
     bool isLinkLoading() const { return state == State::linkLoads && kindOnShow == PageKind::trusted; }
     bool canReload() const { return state == State::complete && kindOnShow == PageKind::trusted; }
     bool isOwnPage (const std::string& address) const { return trustedPages.isTrusted (address) || address == errorPage; }
-    bool isContentKnown() const { return wantedPage.address == openedAddress && ! contentFromMainProgram.empty(); }
+    bool isWrittenByMainProgram() const { return wantedPage.address == openedAddress && ! contentFromMainProgram.empty(); }
     BrowserAction rememberStartPosition();
-    void chooseWhatToLoadAgain (const std::string& webKitAddress);
+    void letUserGoBackFurther() { addressBeforeGoingBack.clear(); }
     BrowserActions goBackBy (size_t pageCount, const std::vector<std::string>& history);
     bool isStillGoingBack (const std::vector<std::string>& history) const;
     std::optional<size_t> countPagesBack (const std::string& presentAddress, const std::vector<std::string>& history) const;
     bool leadsBackTo (const std::string& address, const std::string& presentAddress) const;
     bool mayReturnTo (const std::string& address) const, isWantedPage (const std::string& address) const;
     std::string getPresentAddress (const std::string& webKitAddress) const;
-    BrowserActions loadWantedPage() { return endForeignPageBefore (requestWantedPage()); }
-    BrowserActions endForeignPageBefore (const BrowserActions& actions);
-    BrowserActions endPageBefore (BrowserActions actions);
-    BrowserActions requestWantedPage();
-    bool hasOtherPageComeInstead (const std::string& address), isNewObstacle (const std::string& obstacle);
+    BrowserActions endForeignPage(), endPage(), requestWantedPage(), loadWantedPage(), endPageAndLoadWanted();
+    bool hasUserGoneOn (const std::string& presentAddress) const, shouldTryAgainAfter (const std::string& address);
     BrowserActions showErrorPage (const std::string& address), finishPage (const std::string& address);
     BrowserActions wantedPageBegan(), linkBegan(), earlierPageAppeared(), blankPageAppeared();
     BrowserActions loadFirstPage(), stayOnSamePage(), waitForNextAttempt();
@@ -103,7 +101,7 @@ private:
     std::string addressBeforeGoingBack;
     std::map<std::string, int> scrollPositions;          // by address: how far down the user was, in pixels
     int startPosition = 0;                               // how far down the main program opens the next page, in pixels
-    bool scrollsWhenComplete = false;                    // the page on its way scrolls to the place where the user was
+    bool restoresScrollPosition = false;                    // the page on its way scrolls to the place where the user was
     std::optional<int64_t> lastCrash;                    // in seconds
 };
 }

@@ -45,7 +45,7 @@ public:
         if (event == "frame")         return navigation.serverSentFrame (address), "";
         if (event == "failed")        return carryOut (navigation.loadFailed (address));
         if (event == "scrolled")      return carryOut (navigation.pageScrolled (address, 700));
-        if (event == "broke")         return carryOut (navigation.processBroke (getNamed(), seconds += 10));
+        if (event == "broke")         return carryOut (navigation.pageCrashed (getNamed(), seconds += 10));
         if (event == "minute")        return seconds += 60, "";
         if (event == "moved")         return history.push_front (shown = address), "";                // a link to a place within the page
         if (event == "refused")       return carryOut (navigation.loadInterrupted());
