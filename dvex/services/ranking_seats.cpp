@@ -34,6 +34,9 @@ Sums sumsOf (const ShareWithSeats& share, std::string_view name = {})
     return sums;
 }
 
+double percentOfTrade (double money, const ShareWithSeats& share) { return 100 * std::abs (money) / share.amount; }
+json::Value netIfTraded (const Sums& sums) { return valueIf (sums.total() > 0, sums.net()); }
+
 struct ListedShare : ShareWithSeats
 {
     double nextDayChange = 0;                            // percent; NaN: the next trading day hasn't come yet
@@ -65,8 +68,8 @@ std::string explanationOf (const ShareWithSeats& share)
 {
     const auto netText = [] (const Sums& sums) { return (sums.net() > 0 ? "净买入" : "净卖出") + moneyText (std::abs (sums.net())); };
     const auto all = sumsOf (share), institutions = sumsOf (share, market::institutionSeat);
-    const auto percentOfTrade = market::fixedText (100 * std::abs (all.net()) / share.amount, 1) + "%";
-    return dayText (share.day) + "因" + share.reason + "上榜。十个席位合计" + netText (all) + "，占成交" + percentOfTrade
+    const auto percent = market::fixedText (percentOfTrade (all.net(), share), 1) + "%";
+    return dayText (share.day) + "因" + share.reason + "上榜。十个席位合计" + netText (all) + "，占成交" + percent
          + (institutions.total() > 0 ? "；其中机构" + netText (institutions) : "，没有机构席位") + "。";
 }
 
@@ -100,12 +103,13 @@ json::Value pictureOfMostBoughtAndSold (const std::string& title, std::vector<Na
 // A picture of how many shares rose and fell on the newest trading day, among those that the 龙虎榜 had listed the day before.
 json::Value pictureOfNextDay (const Exchange& exchange, const SeatList& newestList)
 {
-    const int newestDay = newestTradedDay (exchange);
-    const auto newestDate = market::midnightOf (newestDay), dateBefore = market::midnightOf (newestDay - 1);
+    const int newestDay = newestTradedDay (exchange), dayBefore = newestDay - 1;
+    const auto dateBefore = market::midnightOf (dayBefore);
     const auto listBefore = newestList.day == dateBefore ? newestList : SeatList (exchange, dateBefore);
     std::vector<double> changes;
-    std::ranges::transform (listBefore.shares, std::back_inserter (changes), &ListedShare::nextDayChange);
-    return pictureOfMoves (dayText (dateBefore) + "上榜的股票，" + dayText (newestDate) + "的涨跌", changes);
+    for (const auto& share : listBefore.shares)
+        changes.push_back (share.nextDayChange);
+    return pictureOfMoves (dayText (dateBefore) + "上榜的股票，" + dayText (market::midnightOf (newestDay)) + "的涨跌", changes);
 }
 
 // Which shares a seat traded, and for how much.
@@ -143,14 +147,28 @@ void addLargestTrades (const Exchange& exchange, const std::vector<ListedShare>&
         table.facts.push_back (shareFact (exchange, "最大一笔卖出", sale.code, sale.name + " " + moneyText (sale.money)));
 }
 
-// Adds how much more institutions bought than they sold.
-void addInstitutions (const Activity& institutions, FigureTable& table)
+// Adds how much more institutions bought than they sold, if they traded at all.
+void addInstitutions (const Activities& activities, FigureTable& table)
 {
+    if (! activities.contains (market::institutionSeat))
+        return;
+    const auto& institutions = activities.at (market::institutionSeat);
     table.facts.push_back (moneyFact ("机构净买入", institutions.sums.net(), "上榜" + std::to_string (institutions.codes.size()) + "只"));
 }
 
+Activities withoutInstitutions (Activities activities) { activities.erase (market::institutionSeat); return activities; }
+
+// A picture of the brokers' branches that bought or sold most.
+json::Value pictureOfBranches (const Activities& branches)
+{
+    std::vector<NamedMoney> nets;
+    for (const auto& [name, activity] : branches)
+        nets.push_back ({ .code = {}, .name = name, .money = activity.sums.net() });
+    return pictureOfMostBoughtAndSold ("净买入和净卖出最多的营业部", nets);
+}
+
 // Adds the broker's branch that traded the largest number of different shares.
-void addMostActive (const Activities& branches, FigureTable& table)
+void addMostActiveBranch (const Activities& branches, FigureTable& table)
 {
     if (branches.empty())
         return;
@@ -171,8 +189,8 @@ void listSeats (const Exchange& exchange, const std::vector<ListedShare>& shares
             const auto& all = activities.at (seat.name);
             const auto explanation = seat.name + "当日上榜" + std::to_string (all.codes.size()) + "只股票，共买入" + moneyText (all.sums.bought) + "、卖出"
                                    + moneyText (all.sums.sold) + "。";
-            const double percentOfTrade = 100 * std::abs (seat.money) / share.amount;
-            table.rows.push_back (rowOf (exchange, share.code, { seat.name, seat.money > 0 ? "买入" : "卖出", seat.money, percentOfTrade, share.change,
+            const auto* direction = seat.money > 0 ? "买入" : "卖出";
+            table.rows.push_back (rowOf (exchange, share.code, { seat.name, direction, seat.money, percentOfTrade (seat.money, share), share.change,
                                                                  orNull (share.nextDayChange) }, explanation));
         }
 }
@@ -194,13 +212,31 @@ void listTradesOfInstitutions (const Exchange& exchange, std::vector<ListedShare
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "机构买入", Kind::number }, { "机构卖出", Kind::number }, { "净买入", Kind::money },
                       { "占成交", Kind::part }, { "次日涨跌", Kind::percent } };
     for (const auto& share : shares)
-    {
-        const auto& [bought, sold] = share.institutions;
-        const double percentOfTrade = 100 * share.institutions.total() / share.amount;
-        const std::vector<json::Value> cells { share.price, share.change, bought, sold, share.institutions.net(), percentOfTrade,
-                                               orNull (share.nextDayChange) };
-        table.rows.push_back (rowOf (exchange, share.code, cells, explanationOf (share)));
-    }
+        table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.institutions.bought, share.institutions.sold,
+                                                             share.institutions.net(), percentOfTrade (share.institutions.total(), share),
+                                                             orNull (share.nextDayChange) }, explanationOf (share)));
+}
+
+// Fills the table with a row for each share: its trade on that day, and what its largest traders bought, less what they sold.
+void listShares (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
+{
+    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::part }, { "席位净买入", Kind::money },
+                      { "机构净买入", Kind::money }, { "次日涨跌", Kind::percent }, { "上榜原因" } };
+    for (const auto& share : shares)
+        table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, sumsOf (share).net(),
+                                                             netIfTraded (share.institutions), orNull (share.nextDayChange), share.reason },
+                                     explanationOf (share)));
+}
+
+// Adds how many shares are listed, how many of them rose, and how much more institutions bought than they sold.
+void addSummary (const std::vector<ListedShare>& shares, FigureTable& table)
+{
+    const auto rising = std::ranges::count_if (shares, [] (const ListedShare& share) { return share.change > 0; });
+    double netOfInstitutions = 0;
+    for (const auto& share : shares)
+        netOfInstitutions += share.institutions.net();
+    table.facts = { { "上榜", std::to_string (shares.size()) + "只", "当日上涨" + std::to_string (rising) + "只" },
+                    moneyFact ("机构净买入", netOfInstitutions, "全部机构席位") };
 }
 
 FigureTable tableOfTraders (const ShareWithSeats& share)
@@ -209,7 +245,7 @@ FigureTable tableOfTraders (const ShareWithSeats& share)
     table.title = dayText (share.day) + "的买卖席位";
     table.columns = { { "营业部" }, { "金额", Kind::money }, { "占成交", Kind::part } };
     for (const auto& seat : share.seats)
-        table.rows.push_back (plainRow ({ seat.name, seat.money, 100 * std::abs (seat.money) / share.amount }));
+        table.rows.push_back (plainRow ({ seat.name, seat.money, percentOfTrade (seat.money, share) }));
     return table;
 }
 
@@ -227,25 +263,13 @@ FigureTable tableOfPriceMoves (const std::vector<ShareWithSeats>& unusualDays, c
 }
 }
 
-// Lists the shares with unusual trade on the newest day, and what their largest traders bought, less what these sold.
+// Lists the shares with unusual trade on the newest day, and how much more of each its largest traders bought than they sold.
 void rankSharesWithSeats (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestSeatList (exchange);
-    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::part }, { "席位净买入", Kind::money },
-                      { "机构净买入", Kind::money }, { "次日涨跌", Kind::percent }, { "上榜原因" } };
-    double netOfInstitutions = 0;
-    for (const auto& share : newest.shares)
-    {
-        const bool hasInstitutions = share.institutions.total() > 0;
-        netOfInstitutions += share.institutions.net();
-        const std::vector<json::Value> cells { share.price, share.change, share.amount, share.turnover, sumsOf (share).net(),
-                                               valueIf (hasInstitutions, share.institutions.net()), orNull (share.nextDayChange), share.reason };
-        table.rows.push_back (rowOf (exchange, share.code, cells, explanationOf (share)));
-    }
-    const auto rising = std::ranges::count_if (newest.shares, [] (const ListedShare& share) { return share.change > 0; });
-    table.facts = { { "上榜", std::to_string (newest.shares.size()) + "只", "当日上涨" + std::to_string (rising) + "只" },
-                    moneyFact ("机构净买入", netOfInstitutions, "全部机构席位") };
+    listShares (exchange, newest.shares, table);
+    addSummary (newest.shares, table);
     addMostBoughtAndSold (exchange, newest.shares, table);
     table.note = newest.note();
     table.picture = pictureOfNextDay (exchange, newest);
@@ -257,17 +281,12 @@ void rankSeats (Library& library, const std::string&, FigureTable& table)
     const auto& exchange = library.exchange;
     const auto newest = newestSeatList (exchange);
     const auto activities = activityBySeat (newest.shares);
+    const auto branches = withoutInstitutions (activities);
     listSeats (exchange, newest.shares, activities, table);
-    if (activities.contains (market::institutionSeat))
-        addInstitutions (activities.at (market::institutionSeat), table);
-    auto branches = activities;
-    branches.erase (market::institutionSeat);
-    addMostActive (branches, table);
+    addInstitutions (activities, table);
+    addMostActiveBranch (branches, table);
     addLargestTrades (exchange, newest.shares, table);
-    std::vector<NamedMoney> nets;
-    for (const auto& [name, activity] : branches)
-        nets.push_back ({ .code = {}, .name = name, .money = activity.sums.net() });
-    table.picture = pictureOfMostBoughtAndSold ("净买入和净卖出最多的营业部", nets);
+    table.picture = pictureOfBranches (branches);
     table.note = newest.note();
 }
 

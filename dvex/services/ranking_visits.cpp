@@ -12,6 +12,9 @@ namespace
 {
 struct Visit { std::string code; int64_t day; int institutions; const char* way; };
 
+// Draws a number below a limit from random bits. Each draw begins at another bit.
+uint64_t drawBelow (uint64_t limit, uint64_t bits, int firstBit) { return (bits >> firstBit) % limit; }
+
 // Makes up whether institutions visited a company on this day. The result is always the same for a company and a day.
 std::optional<Visit> visitOn (const Library& library, const std::string& code, uint64_t hashOfCode, int64_t day)
 {
@@ -19,11 +22,11 @@ std::optional<Visit> visitOn (const Library& library, const std::string& code, u
     constexpr uint64_t daysPerVisit = 150, fewestInstitutions = 3, mostInstitutions = 62;
     const auto seedOfVisits = library.settings.market.seed + 0xd7;
     const auto random = market::randomBits (hashOfCode, seedOfVisits, static_cast<uint64_t> (day));
-    const auto randomForSize = random >> 16, randomForWay = random >> 24;
-    if (random % daysPerVisit != 0)
-        return {};
-    const auto institutions = fewestInstitutions + randomForSize % (mostInstitutions - fewestInstitutions + 1);
-    return Visit { code, day, static_cast<int> (institutions), ways[randomForWay % ways.size()] };
+    const bool isVisited = drawBelow (daysPerVisit, random, 0) == 0;
+    if (! isVisited)
+        return std::nullopt;
+    const auto institutions = fewestInstitutions + drawBelow (mostInstitutions - fewestInstitutions + 1, random, 16);
+    return Visit { code, day, static_cast<int> (institutions), ways[drawBelow (ways.size(), random, 24)] };
 }
 
 // The visits to these companies on the latest trading days, the newest first. A day's visits are published after the close.
@@ -64,6 +67,19 @@ std::vector<VisitedCompany> companiesOf (const std::vector<Visit>& visits)
     return mostVisitedFirst;
 }
 
+// Adds how many companies were visited, how many institutions came, and to which company most of them did. That company is the first one.
+void addSummary (const market::Exchange& exchange, const std::vector<Visit>& visits, const std::vector<VisitedCompany>& companies, FigureTable& table)
+{
+    int institutions = 0;
+    for (const auto& visit : visits)
+        institutions += visit.institutions;
+    const double institutionsPerVisit = visits.empty() ? 0 : institutions / static_cast<double> (visits.size());
+    const auto mostVisited = companies.empty() ? VisitedCompany() : companies.front();
+    table.facts = { { "接待调研的公司", std::to_string (companies.size()) + "家", std::to_string (visits.size()) + "次调研" },
+                    { "来访机构", std::to_string (institutions) + "家次", "平均每次" + market::fixedText (institutionsPerVisit, 0) + "家" },
+                    shareFact (exchange, "来访最多", mostVisited.code, std::to_string (mostVisited.institutions) + "家机构") };
+}
+
 void listVisits (const market::Exchange& exchange, const std::vector<Visit>& visits, int days, FigureTable& table)
 {
     table.note += noteIfShortened (visits.size(), "最新", "次");
@@ -83,25 +99,18 @@ void listCompanies (const market::Exchange& exchange, const std::vector<VisitedC
 }
 }
 
-// 机构调研 lists the visits of institutions to companies in 5 trading days (kind dy_new), or the companies to which most institutions came in 60 days.
+// Lists the latest visits of institutions to companies if the kind is "dy_new", and otherwise the companies to which most institutions came.
 void rankVisits (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const bool isOfVisits = kind == "dy_new";
-    const int days = isOfVisits ? 5 : 60;
+    const bool mustListVisits = kind == "dy_new";
+    const int days = mustListVisits ? 5 : 60;
     const auto visits = latestVisits (library, allShareCodes (exchange), days);
     const auto companies = companiesOf (visits);
-    int institutions = 0;
-    for (const auto& visit : visits)
-        institutions += visit.institutions;
-    const double institutionsPerVisit = visits.empty() ? 0 : institutions / static_cast<double> (visits.size());
-    const auto mostVisited = companies.empty() ? VisitedCompany() : companies.front();
-    table.facts = { { "接待调研的公司", std::to_string (companies.size()) + "家", std::to_string (visits.size()) + "次调研" },
-                    { "来访机构", std::to_string (institutions) + "家次", "平均每次" + market::fixedText (institutionsPerVisit, 0) + "家" },
-                    shareFact (exchange, "来访最多", mostVisited.code, std::to_string (mostVisited.institutions) + "家机构") };
+    addSummary (exchange, visits, companies, table);
     table.picture = pictureOfIndustries (exchange, "接待调研最多的行业", codesOf (companies));
     table.note = "近" + std::to_string (days) + "个交易日，当日收盘后公布";
-    if (isOfVisits)
+    if (mustListVisits)
         listVisits (exchange, visits, days, table);
     else
         listCompanies (exchange, companies, days, table);

@@ -14,6 +14,7 @@ static json::Value recordOf (int activity, Status status)
                           { "link", "https://web.tarnwick.test/hot_detail?id=" + number } };
 }
 
+// Answers with three activities, which are the same for each user.
 void userActivities::get (const std::string& userid, JsonCallback callback)
 {
     service::answer ("tkhd::get", { userid }, std::move (callback), [] (service::Library&)

@@ -24,7 +24,7 @@ std::string showToAllLevels (const std::vector<json::Value>& shownPictures)
 }
 }
 
-// The entry that the menu bar shows to each user level. Level 66 has none.
+// Answers with the entry that the menu bar shows to each user level. For level 66, its name is empty.
 void marketing::QZdata_getDaoHang (const std::string& channel, JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getDaoHang", { channel }, std::move (callback), [] (service::Library&)

@@ -14,13 +14,15 @@ struct Room
 {
     int number;
     const char *channel, *title, *teacher;
-    int status, beginsIn;                                // beginsIn: how many hours after the last full hour
+    int status, hoursUntilStart;                         // counted from the last full hour
     bool isRecorded;
 };
 constexpr Room rooms[] { { 0, "twkzbj", "盘中热点梳理", "陈知远", live, 0, false },
                          { 1, "TwkZbjFourMarketing", "如何看懂资金流向", "林以安", notBegun, 1, false },
                          { 2, "TwkZbjSixMarketing", "早盘复盘与策略", "周克明", over, -1, false },
                          { 3, "TwkZbjSixService", "强势板块复盘", "许听澜", over, -2, true } };
+
+int64_t makeUniqueId (int64_t hourOfLesson, const Room& room) { return hourOfLesson * 10 + room.number; }
 
 // The lesson in a live room, which takes an hour. It is empty if there is no such room.
 json::Object lessonOf (const service::Library& library, const std::string& channel)
@@ -29,9 +31,9 @@ json::Object lessonOf (const service::Library& library, const std::string& chann
     if (room == std::end (rooms))
         return { { "title", "" }, { "nickname", "" }, { "start", "" }, { "end", "" }, { "url", "" }, { "status", none }, { "hasvod", 0 } };
 
-    const auto presentHour = library.exchange.now() / hour, hourOfLesson = presentHour + room->beginsIn;
+    const auto presentHour = library.exchange.now() / hour, hourOfLesson = presentHour + room->hoursUntilStart;
     const auto start = hourOfLesson * hour, end = start + hour;
-    const auto lessonId = hourOfLesson * 10 + room->number;
+    const auto lessonId = makeUniqueId (hourOfLesson, *room);
     return { { "title", room->title }, { "nickname", room->teacher }, { "start", market::clockText (start) }, { "end", market::clockText (end) },
              { "url", "http://live.tarnwick.test/room" }, { "status", room->status }, { "hasvod", room->isRecorded ? 1 : 0 },
              { "id", lessonId }, { "rid", lessonId } };

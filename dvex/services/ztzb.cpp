@@ -57,51 +57,53 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Answers with all limit-ups of today. After the first answer, subscribers are sent what is new.
+    // Answers with all limit-ups of today. From then on, subscribers are sent what is new.
     void answer (const char* request, JsonCallback callback)
     {
         service::answer (request, {}, std::move (callback), [this] (service::Library& library)
         {
             const auto today = library.limitUps.today();
             const std::lock_guard lock (mutex);
-            const bool isFirstAnswer = lastSent == nullptr;
-            if (isFirstAnswer)
-                lastSent = today;
-            const Day dayWithoutLimitUps;
-            return service::numbered (findNew (dayWithoutLimitUps, *today)).text();
+            if (checkedDay == nullptr)
+                checkedDay = today;
+            return service::numbered (findAll (*today)).text();
         });
     }
 
     void subscribe (JsonCallback callback)
     {
-        replaceLastSent (nullptr);
+        replaceCheckedDay (nullptr);
         feed.subscribe ({}, std::move (callback));
     }
     void unsubscribe() { feed.unsubscribe ({}); }
 
 private:
-    // Pushes the limit-ups that are new since the last message.
+    // Compared with an empty day, all limit-ups are new.
+    std::vector<json::Value> findAll (const Day& day) const { return findNew (Day(), day); }
+
+    // Pushes the limit-ups that are new since the last check. The first check only notes those that are there.
     void pushNew (service::Library& library)
     {
         const auto present = library.limitUps.today();
-        const auto former = replaceLastSent (present);
-        if (former == nullptr || former == present)
+        const auto former = replaceCheckedDay (present);
+        const bool isFirstCheck = former == nullptr;
+        if (isFirstCheck || former == present)
             return;
         const auto records = findNew (*former, *present);
         if (! records.empty())
             feed.pushToSubscribers ({}, service::nodeMessage (path, service::numbered (records).text()));
     }
 
-    std::shared_ptr<const Day> replaceLastSent (const std::shared_ptr<const Day>& day)
+    std::shared_ptr<const Day> replaceCheckedDay (const std::shared_ptr<const Day>& day)
     {
         const std::lock_guard lock (mutex);
-        return std::exchange (lastSent, day);
+        return std::exchange (checkedDay, day);
     }
 
     const char* path;
     FindNew* findNew;
     std::mutex mutex;
-    std::shared_ptr<const Day> lastSent;                 // null: nothing was sent since the program subscribed
+    std::shared_ptr<const Day> checkedDay;               // at the latest check or answer; null: there was none since the program subscribed
     service::Feed feed;
 };
 

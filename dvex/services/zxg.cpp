@@ -44,23 +44,21 @@ UserLists<WatchList>& savedWatchLists()
     return instance;
 }
 
-// Changes the watch lists of a user, and tells the program whether that was possible. The arguments begin with the user's id and a list's name.
+bool isValidName (const std::string& name) { return ! name.empty() && name.find_first_of (" /\\") == std::string::npos; }
+std::string refuseUnknownList() { return refusal (notFound, "没有这个板块"); }
+
+// Changes the watch lists of a user. The arguments begin with his id and the name of a list; `edit` returns the answer that the program gets.
 void changeWatchLists (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback,
-                       std::function<ChangeResult (WatchLists& lists, const std::string& name)> edit)
+                       std::function<std::string (WatchLists& lists, const std::string& name)> edit)
 {
     const auto userId = arguments[0], name = runtime::decoded (arguments[1]);
     answerChange (call, arguments, std::move (callback), [userId, name, edit = std::move (edit)] (Library& library)
     {
         if (userId.empty())
             return refusal (notSignedIn, "请先登录");
-        if (name.empty() || name.find_first_of (" /\\") != std::string::npos)
+        if (! isValidName (name))
             return refusal (invalidName, "板块名称无效");
-        const auto result = savedWatchLists().change (library, userId, [&] (WatchLists& lists) { return edit (lists, name); });
-        if (result == nameTaken)
-            return refusal (nameTaken, "存在同名板块");
-        if (result == notFound)
-            return refusal (notFound, "没有这个板块");
-        return successAnswer();
+        return savedWatchLists().change (library, userId, [&] (WatchLists& lists) { return edit (lists, name); });
     });
 }
 
@@ -125,7 +123,7 @@ void cloudWatchLists::add (const std::string& userId, const std::string& list, J
     changeWatchLists ("zxg::add", { userId, list }, std::move (callback), [] (WatchLists& lists, const std::string& name)
     {
         findOrAdd (lists, name);
-        return accepted;
+        return successAnswer();
     });
 }
 
@@ -134,7 +132,7 @@ void cloudWatchLists::remove (const std::string& userId, const std::string& list
     changeWatchLists ("zxg::remove", { userId, list }, std::move (callback), [] (WatchLists& lists, const std::string& name)
     {
         const auto removedCount = std::erase_if (lists, [&] (const WatchList& each) { return each.name == name; });
-        return removedCount > 0 ? accepted : notFound;
+        return removedCount > 0 ? successAnswer() : refuseUnknownList();
     });
 }
 
@@ -147,11 +145,11 @@ void cloudWatchLists::rename (const std::string& userId, const std::string& enco
     {
         const auto list = find (lists, oldName);
         if (list == lists.end())
-            return notFound;
+            return refuseUnknownList();
         if (newName != oldName && find (lists, newName) != lists.end())
-            return nameTaken;
+            return refusal (nameTaken, "存在同名板块");
         list->name = newName;
-        return accepted;
+        return successAnswer();
     });
 }
 
@@ -162,6 +160,6 @@ void cloudWatchLists::replace (const std::string& userId, const std::string& lis
                       [codes] (WatchLists& lists, const std::string& name)
     {
         findOrAdd (lists, name).codes = codes;
-        return accepted;
+        return successAnswer();
     });
 }
