@@ -71,26 +71,25 @@ struct PrefixCodes
     std::array<uint8_t, 64> codes {};
     std::array<uint8_t, 64> lengths { 3, 4, 4, 4, 5, 5, 5, 5, 5, 5, 5, 5, 6, 6, 6, 6, 6, 6, 6, 6, 6, 6, 6, 6, 7, 7, 7, 7, 7, 7, 7, 7,
                                       7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8 };
-    std::array<uint8_t, 256> numbers {};              // for each byte, the number whose code it begins with
+    std::array<uint8_t, 256> numberAtBeginOf {};      // for each byte, the number whose code it begins with
 
-    // Gives the numbers from 0 to 63 their codes: 000, 0010, 0011, 0100, 01010 and so on.
+    // Divides all possible bytes among the numbers from 0 to 63. The first bits, which the bytes of a number have in common, are its code.
     constexpr PrefixCodes()
     {
-        for (size_t number = 1; number < codes.size(); ++number)
+        size_t byte = 0;
+        for (uint8_t number = 0; number < codes.size(); ++number)
         {
-            const int nextCode = codes[number - 1] + 1, addedZeros = lengths[number] - lengths[number - 1];
-            codes[number] = static_cast<uint8_t> (nextCode << addedZeros);
+            codes[number] = getFirstBits (byte, lengths[number]);
+            for (; getFirstBits (byte, lengths[number]) == codes[number]; ++byte)
+                numberAtBeginOf[byte] = number;
         }
-        for (size_t byte = 0; byte < numbers.size(); ++byte)
-            while (! beginsWithCodeOf (numbers[byte], byte))
-                ++numbers[byte];
     }
 
-    constexpr bool beginsWithCodeOf (size_t number, size_t byte) const { return byte >> (8 - lengths[number]) == codes[number]; }
+    static constexpr uint8_t getFirstBits (size_t byte, int count) { return static_cast<uint8_t> (byte >> (8 - count)); }
 };
 constexpr PrefixCodes prefixCodes;
 
-// Writes a distance from 1 to 4096: a prefix code for the upper six bits, and the lower six as they are.
+// Writes a distance from 1 to 4096. Its upper six bits get a code of 3 to 8 bits, and its lower six are written as they are.
 void writeDistance (size_t distance, BitWriter& writer)
 {
     const size_t upperBits = (distance - 1) / 64, lowerBits = (distance - 1) % 64;
@@ -98,10 +97,10 @@ void writeDistance (size_t distance, BitWriter& writer)
     writer.putBits (lowerBits, 6);
 }
 
-// Reads a distance from 1 to 4096: a prefix code for the upper six bits, and the lower six as they are.
+// Reads a distance from 1 to 4096. Its upper six bits have a code of 3 to 8 bits, and its lower six are written as they are.
 size_t readDistance (BitReader& reader)
 {
-    const size_t upperBits = prefixCodes.numbers[reader.peekByte()];
+    const size_t upperBits = prefixCodes.numberAtBeginOf[reader.peekByte()];
     reader.position += prefixCodes.lengths[upperBits];
     const size_t lowerBits = reader.readBits (6);
     return upperBits * 64 + lowerBits + 1;
@@ -132,7 +131,7 @@ public:
     {
         unsigned node = root;
         while (! sortedNodes[node].isLeaf())
-            node = reader.readBit() ? sortedNodes[node].secondChild() : sortedNodes[node].firstChild;
+            node = reader.readBit() ? sortedNodes[node].secondChild : sortedNodes[node].firstChild;
         const size_t symbol = sortedNodes[node].symbol;
         countSymbol (symbol);
         return symbol;
@@ -145,8 +144,7 @@ private:
     {
         unsigned frequency;
         unsigned symbol = none;                       // of a leaf
-        unsigned firstChild = none;                   // of all other nodes
-        unsigned secondChild() const { return firstChild + 1; }
+        unsigned firstChild = none, secondChild = none;              // of all other nodes
         bool isLeaf() const { return firstChild == none; }
     };
 
@@ -161,38 +159,42 @@ private:
         writer.putBit (isSecondChild (node));
     }
 
-    // Counts a symbol that was written or read, so that it gets a shorter code when it is frequent.
+    // Counts how often each symbol occurs, as frequent symbols get shorter codes.
     void countSymbol (size_t symbol)
     {
-        if (sortedNodes[root].frequency == highestFrequency)
+        if (countAllSymbols() == highestCount)
             halveFrequencies();
         increaseFrequency (leafOfSymbol[symbol]);
     }
 
+    unsigned countAllSymbols() const { return sortedNodes[root].frequency; }
+
     // Adds 1 to the frequency of a node and of all nodes above it in the Huffman tree. The list of nodes stays sorted by frequency.
     void increaseFrequency (unsigned node)
     {
-        const unsigned lastEqual = findLastWithSameFrequency (node);
-        if (lastEqual != node)
-            swapNodes (node, lastEqual);
-        ++sortedNodes[lastEqual].frequency;
-        if (lastEqual != root)
-            increaseFrequency (parents[lastEqual]);
+        node = moveBehindEqualNodes (node);
+        ++sortedNodes[node].frequency;
+        if (node != root)
+            increaseFrequency (parents[node]);
     }
 
-    unsigned findLastWithSameFrequency (unsigned node) const
+    // Moves a node behind all others with the same frequency, and gives its new place in the sorted list.
+    unsigned moveBehindEqualNodes (unsigned node)
     {
-        while (node != root && sortedNodes[node + 1].frequency == sortedNodes[node].frequency)
-            ++node;
-        return node;
+        unsigned newPlace = node;
+        while (newPlace != root && sortedNodes[newPlace + 1].frequency == sortedNodes[node].frequency)
+            ++newPlace;
+        if (newPlace != node)
+            swapNodes (node, newPlace);
+        return newPlace;
     }
 
     // Lets two nodes of the Huffman tree change places. Each takes the nodes below it along.
     void swapNodes (unsigned node1, unsigned node2)
     {
         std::swap (sortedNodes[node1], sortedNodes[node2]);
-        storeIndex (node1);
-        storeIndex (node2);
+        notePlace (node1);
+        notePlace (node2);
     }
 
     // Halves how often each symbol was counted, so that later ones count more, and builds the Huffman tree anew.
@@ -204,34 +206,34 @@ private:
         buildTreeAboveLeaves();
     }
 
-    // Builds a Huffman tree from its leaves: the two rarest nodes without a parent get one, until only the root is left.
+    // Builds a Huffman tree from its leaves: the two rarest nodes get a parent, then the next two, until all nodes are there.
     void buildTreeAboveLeaves()
     {
-        for (unsigned rarest = 0; rarest != root; rarest += 2)
-            addParentOf (rarest, rarest + 1);
+        for (unsigned rarest = 0; sortedNodes.size() < nodeCount; rarest += 2)
+            insertParentOf (rarest, rarest + 1);
         for (unsigned node = 0; node < nodeCount; ++node)
-            storeIndex (node);
+            notePlace (node);
     }
 
-    // Adds the parent of two nodes to the sorted list. It is more frequent than both, so it stands behind them.
-    void addParentOf (unsigned firstChild, unsigned secondChild)
+    // Inserts the parent of two nodes into the list, which stays sorted by frequency.
+    void insertParentOf (unsigned firstChild, unsigned secondChild)
     {
         const unsigned frequency = sortedNodes[firstChild].frequency + sortedNodes[secondChild].frequency;
         const auto place = std::ranges::upper_bound (sortedNodes, frequency, {}, &Node::frequency);
-        sortedNodes.insert (place, { .frequency = frequency, .firstChild = firstChild });
+        sortedNodes.insert (place, { .frequency = frequency, .firstChild = firstChild, .secondChild = secondChild });
     }
 
-    // Stores the index of a node, so that its children find their parent, or its symbol finds its leaf.
-    void storeIndex (unsigned index)
+    // Notes where in the list a node stands: as the leaf of its symbol, or as the parent of its two children.
+    void notePlace (unsigned place)
     {
-        const Node& node = sortedNodes[index];
+        const Node& node = sortedNodes[place];
         if (node.isLeaf())
-            leafOfSymbol[node.symbol] = index;
+            leafOfSymbol[node.symbol] = place;
         else
-            parents[node.firstChild] = parents[node.secondChild()] = index;
+            parents[node.firstChild] = parents[node.secondChild] = place;
     }
 
-    static constexpr unsigned highestFrequency = 0x8000;             // of the root
+    static constexpr unsigned highestCount = 0x8000;  // of all symbols
     std::vector<Node> sortedNodes;                    // by frequency, so the root is the last
     std::array<unsigned, nodeCount> parents {};
     std::array<unsigned, symbolCount> leafOfSymbol {};
@@ -247,13 +249,13 @@ struct Match
 class MatchFinder
 {
 public:
-    // Begins at the first byte of a text. The text may also repeat blanks, which are put before it.
+    // Begins at the first byte of a text. Its beginning can repeat blanks, as if these stood before the text.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
         std::ranges::fill (ringBuffer, behindText);
         std::fill_n (ringBuffer, beginOfText, ' ');
-        for (size_t i = 0; i < longestMatch; ++i)
-            loadByte (i);
+        for (int i = 0; i < longestMatch; ++i)
+            loadNextByte();
         for (int blanks = 1; blanks <= longestMatch; ++blanks)
             addPlaceAndFindMatch (beginOfText - blanks);
         addPlaceAndFindMatch (beginOfText);
@@ -269,13 +271,13 @@ public:
         return { static_cast<int> (std::min (static_cast<size_t> (match.length), bytesLeft)), match.distance };
     }
 
-    // Goes on by some bytes of the text. Each byte on the way can be the beginning of a part that is repeated later.
+    // Goes on by some bytes of the text. Later parts of the text can repeat what begins at any of them.
     void advance (int byteCount)
     {
         for (int i = 0; i < byteCount; ++i)
         {
             ++position;
-            loadByte (position + longestMatch - 1);
+            loadNextByte();
             if (! isAtEnd())
                 addPlaceAndFindMatch (getPlaceInBuffer (position));
         }
@@ -289,13 +291,14 @@ private:
 
     static int getPlaceInBuffer (size_t positionInText) { return static_cast<int> ((positionInText + beginOfText) % windowSize); }
 
-    // Copies a byte of the text to the ring buffer, in the place of the oldest byte there.
-    void loadByte (size_t positionInText)
+    // Copies the next byte of the text over the oldest byte in the ring buffer, which can't be repeated any longer.
+    void loadNextByte()
     {
-        const int place = getPlaceInBuffer (positionInText);
-        removeFromTree (place);
-        if (positionInText < text.size())
-            setByte (place, static_cast<uint8_t> (text[positionInText]));
+        const int oldestPlace = getPlaceInBuffer (nextToLoad);
+        removeFromTree (oldestPlace);
+        if (nextToLoad < text.size())
+            setByte (oldestPlace, static_cast<uint8_t> (text[nextToLoad]));
+        ++nextToLoad;
     }
 
     // Sets a byte of the ring buffer. The first bytes are repeated behind the last one, so that a match can go on there.
@@ -306,7 +309,7 @@ private:
             ringBuffer[windowSize + place] = byte;
     }
 
-    // Finds the longest earlier part of the text that is repeated at this place. Later parts can then repeat this one.
+    // Adds a place of the text to the search tree, and finds the longest match with the places that are already there.
     void addPlaceAndFindMatch (int place)
     {
         match = {};
@@ -314,23 +317,23 @@ private:
         addToTreeAndFindMatch (treeOfByte[ringBuffer[place]], place);
     }
 
-    // Adds a place of the text to a binary search tree, and keeps the longest match on the way down. An equal place in the tree is replaced.
-    void addToTreeAndFindMatch (int& tree, int place)
+    // Adds a place of the text to a binary search tree, and finds the longest match with the places that it meets on its way down.
+    void addToTreeAndFindMatch (int& branch, int place)
     {
-        if (tree == none)
-            return setChild (tree, place);
-        const int equalBytes = countEqualBytes (place, tree);
-        const Match found { equalBytes, getDistance (tree, place) };
-        if (found.isBetterThan (match))
-            match = found;
+        if (branch == none)
+            return attach (branch, place);
+        const int otherPlace = branch;
+        const int equalBytes = countEqualBytes (place, otherPlace);
+        keepBetterMatch ({ .length = equalBytes, .distance = getDistance (otherPlace, place) });
         if (equalBytes == longestMatch)
-            replaceNode (tree, place);
-        else if (ringBuffer[place + equalBytes] < ringBuffer[tree + equalBytes])
-            addToTreeAndFindMatch (nodes[tree].left, place);
+            replaceNode (otherPlace, place);
+        else if (ringBuffer[place + equalBytes] < ringBuffer[otherPlace + equalBytes])
+            addToTreeAndFindMatch (nodes[otherPlace].left, place);
         else
-            addToTreeAndFindMatch (nodes[tree].right, place);
+            addToTreeAndFindMatch (nodes[otherPlace].right, place);
     }
 
+    void keepBetterMatch (const Match& found) { if (found.isBetterThan (match)) match = found; }
     static int getDistance (int earlierPlace, int place) { return (place - earlierPlace + windowSize) % windowSize; }
 
     int countEqualBytes (int place1, int place2) const
@@ -342,55 +345,55 @@ private:
     // Removes a node from its binary search tree, if it is in one.
     void removeFromTree (int node)
     {
-        if (nodes[node].link == nullptr)
+        if (! nodes[node].isInTree())
             return;
         if (nodes[node].left == none)
             replaceSubtree (node, nodes[node].right);
         else if (nodes[node].right == none)
             replaceSubtree (node, nodes[node].left);
         else
-            replaceByNodeBefore (node);
+            replaceNode (node, takeLastNode (nodes[node].left));
     }
 
-    // Removes a node with two children from its binary search tree: the node before it in the order takes its place.
-    void replaceByNodeBefore (int node)
+    // Removes the last node in the order of a binary search tree, and gives this node.
+    int takeLastNode (int root)
     {
-        int nodeBefore = nodes[node].left;
-        while (nodes[nodeBefore].right != none)
-            nodeBefore = nodes[nodeBefore].right;
-        removeFromTree (nodeBefore);
-        replaceNode (node, nodeBefore);
+        if (nodes[root].right != none)
+            return takeLastNode (nodes[root].right);
+        removeFromTree (root);
+        return root;
     }
 
     // Puts a node in the place of another one in a binary search tree, with the same parent and children.
     void replaceNode (int node, int replacement)
     {
-        setChild (nodes[replacement].left, nodes[node].left);
-        setChild (nodes[replacement].right, nodes[node].right);
+        attach (nodes[replacement].left, nodes[node].left);
+        attach (nodes[replacement].right, nodes[node].right);
         replaceSubtree (node, replacement);
     }
 
-    // Gives the parent of a node another child instead.
+    // Puts another node, with all nodes below it, on the branch of this one.
     void replaceSubtree (int node, int replacement)
     {
-        setChild (*nodes[node].link, replacement);
-        nodes[node].link = nullptr;
+        attach (*nodes[node].branch, replacement);
+        nodes[node].branch = nullptr;
     }
 
-    void setChild (int& child, int node)
+    void attach (int& branch, int node)
     {
-        child = node;
-        nodes[node].link = &child;
+        branch = node;
+        nodes[node].branch = &branch;
     }
 
     struct Node
     {
         int left = none, right = none;                // its children
-        int* link = nullptr;                          // what refers to this node: its parent's `left` or `right`, or a root. null: not in a tree
+        int* branch = nullptr;                        // what refers to this node: its parent's `left` or `right`, or a root
+        bool isInTree() const { return branch != nullptr; }
     };
 
     std::string_view text;
-    size_t position = 0;
+    size_t position = 0, nextToLoad = 0;
     Match match;                                      // the longest one at this position, and the nearest of equally long ones
     uint8_t ringBuffer[windowSize + repeatedBytes] {};
     std::vector<int> treeOfByte = std::vector<int> (256, none);      // the root of the search tree for each first byte

@@ -38,11 +38,8 @@ double getUserNumber (const FormulaParam& parameter) { return recoverTypedNumber
 // Rounds a number that counts elements. Gives 0 if it's too small or too large for that.
 int roundCount (double number) { return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) : 0; }
 
-// The first element has the number 1 in the language, and the index 0 here. -1: no element can have this number.
-int toIndex (double number) { return roundCount (number) - 1; }
-
 // Copies the pointer to a series that other threads have released. Unlike a plain copy, lock() guarantees that they have ended reading the series.
-Value::Series copyReleased (const Value::Series& series) { return std::weak_ptr (series).lock(); }
+Value::Series copyPointer (const Value::Series& series) { return std::weak_ptr (series).lock(); }
 
 }
 
@@ -69,20 +66,15 @@ void Evaluator::setSecurity (const std::string& newCode, int newPeriod)
     extra = listener != nullptr ? listener->getExtraSeries (code) : ExtraSeries();
 }
 
-// Runs a formula over the bars that were set, with these arguments for its first parameters. Gives 0 for success, or why there are no results.
+// Runs a formula, with these arguments for its first parameters. Gives 0 for success, or the code of the error that ended the run.
 int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, std::span<const double> arguments)
 {
-    formula = &formulaToRun;
-    context = &contextToUse;
-    context->runningFormulas.push_back (formula);
+    beginRun (formulaToRun, contextToUse);
     results.clear();
     resultCode = computeResults (arguments);
     if (resultCode != 0)
         results.clear();
-    clearTemporaryValues();
-    context->runningFormulas.pop_back();
-    context = nullptr;
-    formula = nullptr;
+    endRun();
     return resultCode;
 }
 
@@ -232,6 +224,9 @@ Value Evaluator::popUncomputed()
     return value;
 }
 
+// Takes the number of an element from the stack. The first element has the number 1 in formulas, and the index 0 here.
+int Evaluator::popIndex() { return roundCount (popNumber()) - 1; }
+
 // The variable with this number. A damaged formula may ask for a variable that doesn't exist: then the run ends.
 Evaluator::Variable& Evaluator::getVariable (int number)
 {
@@ -260,14 +255,14 @@ size_t Evaluator::checkIndexInArray (const Variable& array, int index)
     return static_cast<size_t> (index);
 }
 
-// Puts the value of a variable on the stack, or only the element whose number lies there.
+// Puts the value of a variable on the stack. Of an array, and of a series with a subscript such as PRICE[3], it's only one element.
 void Evaluator::loadVariable (const Instruction& instruction)
 {
     auto& variable = getVariable (instruction.index());
     if (variable.isArray)
-        push (getElementOfArray (variable, toIndex (popNumber())));
+        push (getElementOfArray (variable, popIndex()));
     else if (instruction.hasSubscript())
-        push (getElementOfSeries (variable.value, toIndex (popNumber())));
+        push (getElementOfSeries (variable.value, popIndex()));
     else
         push (variable.value);
 }
@@ -297,13 +292,11 @@ void Evaluator::storeVariable (const Instruction& instruction)
         storeElement (variable);
     else if (hasJustDrawn())
         variable.drawing = popDrawing();
-    else if (variable.isArray)
-        variable.setAllElements (popForVariable());
     else
         variable.setValue (popForVariable());
 }
 
-// Takes the top value from the stack. A series is computed now, unless it can be read as fast without that.
+// Takes the new value of a variable from the stack. If it isn't computed yet, that is done now, unless it's fast to read anyway.
 Value Evaluator::popForVariable()
 {
     Value value = popUncomputed();
@@ -323,7 +316,7 @@ bool Evaluator::hasJustDrawn() const
 void Evaluator::storeElement (Variable& variable)
 {
     const Value value = pop();
-    const int index = toIndex (popNumber());
+    const int index = popIndex();
     if (! variable.isArray)
         return setElementOfSeries (variable.value, index, value.number);
     variable.setElement (checkIndexInArray (variable, index), value);
@@ -379,12 +372,12 @@ Evaluator::Series Evaluator::makeSeries()
     return series;
 }
 
-// Gives a series that is no longer used, or null if there is none.
+// Gives a series that only the pool still holds, so that it can be used again. null if there is none.
 Evaluator::Series Evaluator::findUnusedSeries() const
 {
     for (const auto& series : seriesPool)
-        if (isUnused (series))
-            return copyReleased (series);
+        if (isOnlyInPool (series))
+            return copyPointer (series);
     return nullptr;
 }
 

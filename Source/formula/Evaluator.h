@@ -55,8 +55,7 @@ public:
     Evaluator (CFormulaRunner::Listener* listener, const CFormulaMgr* store);
 
     using Bars = std::vector<v1::HisQuote>;
-    void setSecurity (const std::string& code, int period);
-    void setBars (Bars newBars);
+    void setSecurity (const std::string& code, int period), setBars (Bars newBars);
     int run (const CFormula& formulaToRun, RunContext newContext = {}) { return runWith (formulaToRun, newContext, {}); }
 
     int getResultCode() const { return resultCode; }
@@ -84,12 +83,15 @@ private:
         void setElement (size_t index, const Value& element) { if (holdsTexts()) texts[index] = element.text; else numbers[index] = element.number; }
         void setAllElements (const Value& newValue) { std::ranges::fill (texts, newValue.text); std::ranges::fill (numbers, newValue.number); }
         size_t countBytes() const { return texts.size() * sizeof (std::string) + numbers.size() * sizeof (double); }
-        void setValue (Value newValue) { if (newValue.type != typePercent) value = std::move (newValue); }       // can't hold percentages
+        static bool canHold (const Value& newValue) { return newValue.type != typePercent; }
+        void setValue (Value newValue) { if (isArray) setAllElements (newValue); else if (canHold (newValue)) value = std::move (newValue); }
     };
     struct Failure { int code; };                     // ends the run, caught in run
 
     // Running
     int runWith (const CFormula& formula, RunContext& context, std::span<const double> arguments);
+    void beginRun (const CFormula& next, RunContext& shared) { formula = &next; context = &shared; context->runningFormulas.push_back (formula); }
+    void endRun() { clearTemporaryValues(); context->runningFormulas.pop_back(); context = nullptr; formula = nullptr; }
     int computeResults (std::span<const double> arguments);
     void resetVariables (std::span<const double> arguments);
     void clearTemporaryValues() { stack.clear(); knownCalls.clear(); aligned.clear(); }
@@ -104,35 +106,32 @@ private:
     Value pop(), popUncomputed(), popForVariable();
     int popDrawing() { popUncomputed(); return static_cast<int> (drawings.size()) - 1; }           // number of the one that was just made
     bool popCondition() { return popNumber() > 0; }
+    int popIndex();
     double popNumber() { const Value value = pop(); return value.isNumber() ? value.number : 0; }
-    Variable& getVariable (int number);
-    Variable& getVariableToSet (int number);
+    Variable &getVariable (int number), &getVariableToSet (int number);
     Variable& getArgumentVariable (const Value& argument);           // of a function that takes the variable itself
     static Value getElementOfArray (const Variable& array, int index) { return array.getElement (checkIndexInArray (array, index)); }
     double getElementOfSeries (Value& value, int bar);
     static void checkBarInSeries (const Value& value, int bar);
     bool hasJustDrawn() const;
-    void storeElement (Variable& variable);
-    void setElementOfSeries (Value& value, int bar, double number);
+    void storeElement (Variable& variable), setElementOfSeries (Value& value, int bar, double number);
     static size_t checkIndexInArray (const Variable& array, int index);
 
     // Series
     static constexpr int noValidBar = -1;             // the first bar of a series without values
     Series makeSeries();                              // not valid yet
-    Series findUnusedSeries() const;
-    Series makeConstant (double number, int firstBar = 0);
+    Series findUnusedSeries() const, makeConstant (double number, int firstBar = 0);
     void setFirstBarWithValue (CDataArray& series, int bar) const { series.setSize (barCount, bar); }      // no such bar: no values
     Series copyIfShared (const Series& series);
     bool isShared (const Series& series) const { return series.use_count() > 2; }         // the pool holds each series, too
-    static bool isUnused (const Series& series) { return series.use_count() == 1; }
+    static bool isOnlyInPool (const Series& series) { return series.use_count() == 1; }
     void convertToSeries (Value& value) { if (value.isNumber()) value = makeConstant (value.number); }
     std::span<double> getValuesOfBars (const Series& series) const { return { series->values.data(), static_cast<size_t> (barCount) }; }
 
     // Operators
     Value applyOperator (int operation, Value& left, Value& right), applyToSeries (int operation, Value& left, Value& right);
     Series reuseOrMakeSeries (const Value& left, const Value& right);
-    Value combineTexts (int operation, const Value& left, const Value& right) const;
-    Value applyOrToSeries (Value& left, Value& right);
+    Value combineTexts (int operation, const Value& left, const Value& right) const, applyOrToSeries (Value& left, Value& right);
     void extendWithZeros (Series& series, int newStart);
 
     // Several operators are computed together, when somebody needs the values
@@ -167,8 +166,7 @@ private:
     std::optional<Value> callLazily (const FormulaFunction& function, Arguments arguments);
     static KernelCall makeKernelCall (Arguments arguments);
     static const KernelRow* findKernelFor (int id, Arguments arguments);
-    Value runKernel (const KernelRow& kernel, const KernelCall& call);
-    Value computeSeries (const KernelRow& kernel, KernelCall call);
+    Value runKernel (const KernelRow& kernel, const KernelCall& call), computeSeries (const KernelRow& kernel, KernelCall call);
     double getLongestWindow (const KernelRow& kernel, const KernelCall& call) const;
     static KernelInput toKernelInput (const Value& value);
     void countTowardsMemoryLimit (double bytes) { useUp (context->memoryLeft, bytes); }
@@ -178,13 +176,11 @@ private:
     Series getBarField (int id);
     const double* getPrices (const char* function);
     struct Elements { std::span<double> values; int64_t firstNumber = 1; };      // of an array or series, counted from 1
-    Elements getElementsToSort (Arguments arguments);
-    Elements getAllElements (Variable& variable);
+    Elements getElementsToSort (Arguments arguments), getAllElements (Variable& variable);
     void makeOwnSeries (Value& value);
 
     // Drawings
-    void setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value& argument);
-    void copySeries (Value& argument, CDataArray& copy);
+    void setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value& argument), copySeries (Value& argument, CDataArray& copy);
 
     // Other securities and formulas
     struct Reference
@@ -205,12 +201,10 @@ private:
     std::shared_ptr<const Bars> getBars (const std::string& code, int period);
 
     // Results
-    void collectResults();
-    void addOutputs (std::span<Variable> ownVariables);
+    void collectResults(), markSignals(), addOutputs (std::span<Variable> ownVariables);
     FormulaResult makeResult (Variable& variable);
     Series makeLineData (Value value);
     static FormulaLine* findLine (const CResults& resultsOfRun, std::string_view name);
-    void markSignals();
 
     CFormulaRunner::Listener* listener;
     const CFormulaMgr* store;

@@ -36,20 +36,21 @@ struct OperandStack
     size_t size = 0;
     void push (Operand operand) { operands[size++] = operand; }
     const Operand* pop (size_t count) { size -= count; return &operands[size]; }
+    double* getRoomForResult (std::vector<double>& rooms) const { return &rooms[size * blockLength]; }     // each place on the stack has its own
 };
 
 // Computes IF (condition, yes, no) for some neighbouring bars.
-WITH_AVX2_VERSION void chooseElements (const double* condition, Operand yes, Operand no, double* out, int count)
+WITH_AVX2_VERSION void chooseElements (Operand condition, Operand yes, Operand no, double* out, int count)
 {
     const RepeatedNumber yesNumber { yes.number }, noNumber { no.number };
     if (yes.isNumber() && no.isNumber())
-        choose (condition, yesNumber, noNumber, out, count);
+        choose (condition.values, yesNumber, noNumber, out, count);
     else if (yes.isNumber())
-        choose (condition, yesNumber, no.values, out, count);
+        choose (condition.values, yesNumber, no.values, out, count);
     else if (no.isNumber())
-        choose (condition, yes.values, noNumber, out, count);
+        choose (condition.values, yes.values, noNumber, out, count);
     else
-        choose (condition, yes.values, no.values, out, count);
+        choose (condition.values, yes.values, no.values, out, count);
 }
 
 }
@@ -65,18 +66,25 @@ struct Calculation
         double number = 0;                            // an operand is this number, if it has no source
         Value::Series source {};
         int barsBack = 0;                             // each bar gets the value that the source has so many bars earlier
-        size_t countOperands() const { return kind == ifThenElse ? 3 : kind == operation ? 2 : 0; }
+        size_t countOperands() const { return kind == ifThenElse ? 3 : 2; }      // of an operation
         Operand getOperand (int firstBar) const { return { source != nullptr ? source->values.data() + firstBar - barsBack : nullptr, number }; }
     };
 
     std::vector<Step> steps;
     int firstBar = 0;                                 // the first bar that has a value
 
-    bool isLast (const Step& step) const { return &step == &steps.back(); }
-    static bool canContain (const Value& value) { return value.calculation != nullptr || value.isValidSeries() || value.isNumber(); }
+    // How to compute an operator such as +. In reverse Polish notation, it comes after its operands.
+    static Calculation makeOperator (const Step& lastStep, std::initializer_list<const Value*> operands)
+    {
+        Calculation result;
+        for (const Value* value : operands)
+            result.addOperand (*value);
+        result.steps.push_back (lastStep);
+        return result;
+    }
 
-    // Adds the steps that compute a value. In reverse Polish notation, the operator that uses the value comes later.
-    void add (const Value& value)
+    // Adds a number, a series, or all steps that compute a series. The result has values from the first bar at which all operands have one.
+    void addOperand (const Value& value)
     {
         if (value.calculation != nullptr)
             steps.insert (steps.end(), value.calculation->steps.begin(), value.calculation->steps.end());
@@ -85,10 +93,6 @@ struct Calculation
         firstBar = std::max (firstBar, getFirstBar (value));
     }
 
-    // Whether this is only another series, read some bars earlier, as in REF (CLOSE, 1).
-    bool isOnlyShifted() const { return steps.size() == 1; }
-    const double* getShiftedValues() const { return steps.front().getOperand (firstBar).values; }
-
     // The first bar for which a value is known. A number is known for all bars.
     static int getFirstBar (const Value& value)
     {
@@ -96,80 +100,79 @@ struct Calculation
             return value.calculation->firstBar;
         return value.isSeries() ? value.series->firstValid : 0;
     }
+
+    bool isLast (const Step& step) const { return &step == &steps.back(); }
+    bool isShiftedCopy() const { return steps.size() == 1; }         // of another series, as in REF (CLOSE, 1)
+    void copyShiftedValues (CDataArray& series) const
+    {
+        const double* shiftedValues = steps.front().getOperand (firstBar).values;
+        std::copy_n (shiftedValues, series.size - firstBar, series.values.begin() + firstBar);
+    }
 };
 
-// Gives the values of a series, or computes an operator such as +, for some neighbouring bars.
-static Operand computeStep (const Calculation::Step& step, const Operand* operands, int firstBar, double* results, int count)
+// Computes an operator such as +, or IF (condition, yes, no), for some neighbouring bars.
+static void computeOperator (const Calculation::Step& step, const Operand* operands, double* results, int count)
 {
-    if (step.kind == Calculation::operand)
-        return step.getOperand (firstBar);
-    const Operand &first = operands[0], &second = operands[1];
     if (step.kind == Calculation::ifThenElse)
-        chooseElements (first.values, second, operands[2], results, count);
-    else
-        applyElements (step.opcode, first.values, first.number, second.values, second.number, results, 0, count);
-    return { .values = results, .number = 0 };
+        return chooseElements (operands[0], operands[1], operands[2], results, count);
+    const Operand &left = operands[0], &right = operands[1];
+    applyElements (step.opcode, left.values, left.number, right.values, right.number, results, 0, count);
 }
 
 // Whether a series can be read as fast as if it were computed, because it's only another one, read some bars earlier.
-bool Evaluator::isFastToRead (const Value& value) { return value.calculation != nullptr && value.calculation->isOnlyShifted(); }
+bool Evaluator::isFastToRead (const Value& value) { return value.calculation != nullptr && value.calculation->isShiftedCopy(); }
 
 // Whether there are so many bars that it's faster to compute several operators together.
 bool Evaluator::hasManyBars() const { return barCount >= fewestBars; }
 
-// Makes a value that is computed when somebody needs it. Gives nothing if that takes too many steps.
+// Makes a series that is computed when somebody needs it. Gives nothing if that takes too many steps.
 std::optional<Value> Evaluator::computeLater (Calculation calculation)
 {
     if (calculation.steps.size() > mostSteps)
         return {};
     countTowardsWorkLimit (barCount);
-    Value result;
-    result.calculation = std::make_shared<const Calculation> (std::move (calculation));
-    return result;
+    Value series;
+    series.calculation = std::make_shared<const Calculation> (std::move (calculation));
+    return series;
 }
 
-// Whether an operator can be computed later. Two numbers are combined at once. So is OR, as it has results even where one side has no value.
-static bool canComputeLater (int opcode, const Value& left, const Value& right)
+static bool hasSeries (const Value& value) { return value.calculation != nullptr || value.isValidSeries(); }
+
+// Whether an operator combines two series, or a series and a number.
+static bool combinesSeries (const Value& left, const Value& right)
 {
-    if (opcode == opOr || (left.isNumber() && right.isNumber()))
-        return false;
-    return Calculation::canContain (left) && Calculation::canContain (right);
+    if (left.isNumber())
+        return hasSeries (right);
+    return hasSeries (left) && (hasSeries (right) || right.isNumber());
 }
+
+// Whether an operator has results only for bars at which both sides have a value. OR also has them where only one side does.
+static bool needsBothSides (int opcode) { return opcode != opOr; }
 
 // Prepares an operator such as +, to be computed when somebody needs the result. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& left, const Value& right)
 {
-    if (! hasManyBars() || ! canComputeLater (opcode, left, right))
+    if (! hasManyBars() || ! combinesSeries (left, right) || ! needsBothSides (opcode))
         return {};
-    Calculation result;
-    result.add (left);
-    result.add (right);
-    result.steps.push_back ({ .kind = Calculation::operation, .opcode = opcode });
-    return computeLater (std::move (result));
+    return computeLater (Calculation::makeOperator ({ .kind = Calculation::operation, .opcode = opcode }, { &left, &right }));
 }
 
-// Whether IF (condition, yes, no) can be computed later. Both choices must be known wherever the condition is.
-static bool canChooseLater (const Value& condition, const Value& yes, const Value& no)
+// Whether a value is known for all bars of a series. A number is known for all bars.
+static bool coversBarsOf (const Value& value, const Value& series)
 {
-    if (condition.isNumber() || ! Calculation::canContain (condition) || ! Calculation::canContain (yes) || ! Calculation::canContain (no))
-        return false;
-    const int firstBar = Calculation::getFirstBar (condition);
-    return Calculation::getFirstBar (yes) <= firstBar && Calculation::getFirstBar (no) <= firstBar;
+    return value.isNumber() || (hasSeries (value) && Calculation::getFirstBar (value) <= Calculation::getFirstBar (series));
 }
 
 // Prepares IF (condition, yes, no), to be computed when somebody needs the result. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::callIfLazily (Arguments arguments)
 {
-    if (! hasManyBars() || ! canChooseLater (arguments[0], arguments[1], arguments[2]))
+    const Value &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
+    if (! hasManyBars() || ! hasSeries (condition) || ! coversBarsOf (yes, condition) || ! coversBarsOf (no, condition))
         return {};
-    Calculation result;
-    for (const auto& argument : arguments)
-        result.add (argument);
-    result.steps.push_back ({ .kind = Calculation::ifThenElse });
-    return computeLater (std::move (result));
+    return computeLater (Calculation::makeOperator ({ .kind = Calculation::ifThenElse }, { &condition, &yes, &no }));
 }
 
-// Prepares REF (series, barsBack), which reads the series some bars earlier. Gives nothing if the values have to be copied now.
+// Prepares REF (series, barsBack), which gives each bar the value of an earlier one. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::callRefLazily (Arguments arguments)
 {
     Value &source = arguments[0], &barsBack = arguments[1];
@@ -177,10 +180,12 @@ std::optional<Value> Evaluator::callRefLazily (Arguments arguments)
     if (! hasManyBars() || ! source.isValidSeries() || ! barsBack.isNumber())
         return {};
     const auto shift = toCount (barsBack.number);
-    if (! shift || source.series->firstValid + *shift >= barCount)
+    if (! shift)
         return {};
-    Calculation result;
-    result.firstBar = source.series->firstValid + *shift;
+    const int firstBar = source.series->firstValid + *shift;
+    if (firstBar >= barCount)
+        return {};
+    Calculation result { .firstBar = firstBar };
     result.steps.push_back ({ .kind = Calculation::operand, .source = source.series, .barsBack = *shift });
     return computeLater (std::move (result));
 }
@@ -194,32 +199,37 @@ void Evaluator::computeIfLazy (Value& value)
     value.calculation = nullptr;
 }
 
-// Computes a series for 512 bars at a time: so few values stay in the processor's cache from one step to the next.
+// Computes the values of a series. Few bars are computed at a time, so that these stay in the processor's cache from one operator to the next.
 Evaluator::Series Evaluator::computeNow (const Calculation& calculation)
 {
     auto series = makeSeries();
     series->firstValid = calculation.firstBar;
-    double* values = series->values.data();
-    if (calculation.isOnlyShifted())
+    if (calculation.isShiftedCopy())
     {
-        std::copy_n (calculation.getShiftedValues(), barCount - calculation.firstBar, values + calculation.firstBar);
+        calculation.copyShiftedValues (*series);
         return series;
     }
     intermediateResults.resize (mostSteps * blockLength);
     for (int firstBar = calculation.firstBar; firstBar < barCount; firstBar += blockLength)
-        computeBlock (calculation, firstBar, values + firstBar);
+        computeBlock (calculation, firstBar, series->values.data() + firstBar);
     return series;
 }
 
-// Computes a series for some neighbouring bars. In reverse Polish notation, each step takes its operands from a stack, and leaves its result there.
+// Computes a series for some neighbouring bars. Each operator takes its operands from a stack, and leaves its result there.
 void Evaluator::computeBlock (const Calculation& calculation, int firstBar, double* output)
 {
     const int count = std::min (blockLength, barCount - firstBar);
     OperandStack operandStack;
     for (const auto& step : calculation.steps)
     {
+        if (step.kind == Calculation::operand)
+        {
+            operandStack.push (step.getOperand (firstBar));
+            continue;
+        }
         const Operand* operands = operandStack.pop (step.countOperands());
-        double* target = calculation.isLast (step) ? output : &intermediateResults[operandStack.size * blockLength];
-        operandStack.push (computeStep (step, operands, firstBar, target, count));
+        double* target = calculation.isLast (step) ? output : operandStack.getRoomForResult (intermediateResults);
+        computeOperator (step, operands, target, count);
+        operandStack.push ({ .values = target, .number = 0 });
     }
 }
