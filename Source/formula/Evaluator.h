@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <map>
 #include <span>
+#include <unordered_map>
 
 // What a run and the runs of the formulas it refers to share. The limits keep user formulas from holding up the program.
 struct RunContext
@@ -41,6 +42,7 @@ struct Value
     bool isSeries() const { return type == typeSeries; }
     bool isValidSeries() const { return isSeries() && series != nullptr && series->firstValid >= 0; }
     bool isInvalidSeries() const { return isSeries() && ! isValidSeries(); }
+    double getLastNumber() const { return isSeries() && series != nullptr ? series->getLast() : number; }
 
     int type = typeSeries;
     double number = 0;
@@ -132,7 +134,7 @@ private:
     Value applyOperator (int operation, Value& left, Value& right), applyToSeries (int operation, Value& left, Value& right);
     Series reuseOrMakeSeries (const Value& left, const Value& right);
     Value combineTexts (int operation, const Value& left, const Value& right) const, applyOrToSeries (Value& left, Value& right);
-    void extendWithZeros (Series& series, int newStart);
+    void setStart (Series& series, int newStart);
 
     // Several operators are computed together, when somebody needs the values
     bool hasManyBars() const;
@@ -148,12 +150,12 @@ private:
     struct KnownCall { int id; std::vector<Value> arguments; Value result; };
     void findRepeatedCalls();
     bool wasFormulaSearched() const { return searchedFormula == formula && repeatedCalls.size() == formula->instructions.size(); }
-    bool isCurrentCallRepeated() const { return repeatedCalls[nextPosition - 1]; }
+    bool formulaRepeatsThisCall() const { return repeatedCalls[nextPosition - 1]; }
     static bool isComputedOnce (int function) { return findImplementation (function) == &Evaluator::computeOnce; }
-    static bool isComparableCall (const std::vector<Instruction>& instructions, size_t position);
     void rememberCall (KnownCall call);
 
     // Functions
+    static const std::unordered_map<int, Function> implementations;
     static Function findImplementation (int id);
     using Implementation = Value (int id, Arguments arguments);
     Implementation computeOnce, computeForAllBars, draw, callBarData, callNothing, callZero, callEmptyText, callConstant, callBarNumber,
@@ -187,21 +189,22 @@ private:
     {
         std::string formula, output, code;
         int period = 0;
-        bool isDelayed = false;                       // "MA##WEEK": each week has the value of the week before
+        bool readsBarBefore = false;                  // "MA##WEEK": each week has the value of the week before
     };
     Value getQuote (const std::string& code, int field), getQuoteOrCapital (const std::string& code, int field);
     Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);
     std::shared_ptr<const CFormula> findReferencedFormula (const std::string& name) const;
     void provideData (Evaluator& nested, const std::string& otherCode, int otherPeriod);
     void runNested (Evaluator& nested, const CFormula& formula, std::span<const double> arguments);
-    void takeSeriesFrom (Evaluator& other) { barFields = std::move (other.barFields); seriesPool = std::move (other.seriesPool); }
-    Value convertToOwnBars (const Series& output, const Evaluator& source);
+    void moveSeriesTo (Evaluator& other) { other.barFields = std::move (barFields); other.seriesPool = std::move (seriesPool); }
+    Value convertToOwnBars (const Series& output, const Evaluator& otherRun);
     using AlignedBars = std::vector<const v1::HisQuote*>;            // one of another security for each bar of this run
     const AlignedBars& alignBars (const std::string& otherCode);
     std::shared_ptr<const Bars> getBars (const std::string& code, int period);
 
     // Results
-    void collectResults(), markSignals(), addOutputs (std::span<Variable> ownVariables);
+    void collectResults(), markSignals(), addOutput (Variable& variable);
+    std::span<Variable> getVariablesAfterParameters() { return std::span (variables).first (variablesWithValue).subspan (parameterCount); }
     FormulaResult makeResult (Variable& variable);
     Series makeLineData (Value value);
     static FormulaLine* findLine (const CResults& resultsOfRun, std::string_view name);

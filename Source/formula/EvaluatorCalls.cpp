@@ -9,7 +9,7 @@
 
 namespace {
 
-// Single numbers follow rules of their own here and there.
+// What functions give for a single number, by rules of their own here and there. The table of implementations lists these functions, too.
 using NumberFunction = double (*) (double);
 const auto numberFunctions = indexByFunction<NumberFunction> ({
     { "REVERSE", [] (double x) { return -x; } }, { "NOT", [] (double x) { return std::abs (x) < 1 ? 1.0 : 0.0; } },
@@ -17,9 +17,8 @@ const auto numberFunctions = indexByFunction<NumberFunction> ({
     { "LOG", [] (double x) { return std::log10 (x); } }, { "LN", [] (double x) { return std::log (x); } },
     { "EXP", [] (double x) { return x > 80 ? DBL_MAX : std::exp (x); } }, { "SQRT", [] (double x) { return std::sqrt (std::max (x, 0.0)); } },
     { "SIN", [] (double x) { return std::sin (x); } }, { "COS", [] (double x) { return std::cos (x); } },
-    { "ASIN", [] (double x) { return std::asin (std::clamp (x, -1.0, 1.0)); } },
-    { "ACOS", [] (double x) { return std::acos (std::clamp (x, -1.0, 1.0)); } },
-    { "TAN", [] (double x) { return std::tan (x); } }, { "ATAN", [] (double x) { return std::atan (x); } },
+    { "ASIN", [] (double x) { return std::asin (std::clamp (x, -1.0, 1.0)); } }, { "TAN", [] (double x) { return std::tan (x); } },
+    { "ACOS", [] (double x) { return std::acos (std::clamp (x, -1.0, 1.0)); } }, { "ATAN", [] (double x) { return std::atan (x); } },
     { "CEILING", [] (double x) { return std::ceil (x); } }, { "FLOOR", [] (double x) { return std::floor (x); } },
     { "INTPART", [] (double x) { return std::trunc (x); } }, { "FRACPART", [] (double x) { return x - std::trunc (x); } },
     { "ROUND", [] (double x) { return std::round (x); } }, { "OPENMINUTES", [] (double) { return 0.0; } },
@@ -42,12 +41,22 @@ bool isSimpleArgument (const Instruction& instruction)
         || (function != nullptr && function->argumentCount == 0);
 }
 
-// A function call with its arguments, as bytes that can be compared. For MA (CLOSE, 5), these are the instructions CLOSE, 5 and MA.
-std::string_view getCallWithArguments (const std::vector<Instruction>& instructions, size_t position)
+// Whether an instruction calls a function with simple arguments, as MA (CLOSE, 5). The arguments stand before the call.
+bool isSimpleCall (const std::vector<Instruction>& instructions, size_t position)
 {
     const size_t argumentCount = countArguments (instructions[position]);
-    const std::span call (&instructions[position - argumentCount], argumentCount + 1);
-    return { reinterpret_cast<const char*> (call.data()), call.size_bytes() };
+    if (argumentCount == 0 || argumentCount > position)
+        return false;
+    const auto arguments = std::span (instructions).subspan (position - argumentCount, argumentCount);
+    return std::ranges::all_of (arguments, isSimpleArgument);
+}
+
+// The bytes of a simple call, such as MA (CLOSE, 5), which consists of the three instructions CLOSE, 5 and MA.
+std::string_view getBytesOfSimpleCall (const std::vector<Instruction>& instructions, size_t position)
+{
+    const size_t argumentCount = countArguments (instructions[position]);
+    const std::span argumentsAndCall (&instructions[position - argumentCount], argumentCount + 1);
+    return { reinterpret_cast<const char*> (argumentsAndCall.data()), argumentsAndCall.size_bytes() };
 }
 
 // The arguments of a function without the numbers at their end, such as only CLOSE for MA (CLOSE, 5).
@@ -67,44 +76,38 @@ bool isSame (const Value& a, const Value& b)
 
 }
 
+// The functions of the formula language that need more than a loop over all bars, and the members that compute them.
+const std::unordered_map<int, Evaluator::Function> Evaluator::implementations = indexByFunction<Function> ({
+    { "OPEN HIGH LOW CLOSE VOL AMOUNT DAY WEEKDAY MONTH YEAR MINUTE HOUR ISUP ISEQUAL ISDOWN SUPERIN SUPEROUT LARGEIN LARGEOUT MIDDLEIN MIDDLEOUT "
+      "SMALLIN SMALLOUT DATE TIME TR DAYS1970 TIME0", &Evaluator::callBarData },
+    { "BARPOS", &Evaluator::callBarNumber }, { "BARSTATUS", &Evaluator::callBarStatus }, { "ISLASTBAR", &Evaluator::callIsLastBar },
+    { "VOLUNIT CAPITAL DRAWNULL DATATYPE CURRENTDATE CURRENTTIME DATACOUNT", &Evaluator::callConstant }, { "UBOUND LBOUND", &Evaluator::callBound },
+    { "STKTYPE MINDIFF ISSPLIT DATATYPEM PINGPAN KONGPAN DYNAINFO FINANCE DYNAINFO2 FINANCE2 INBLOCK STKCOUNT TPLDATACOUNT STKINBLOCK F10FIND "
+      "FINDINDEXBYTIME", &Evaluator::callZero },
+    { "STKLABELN MARKETLABEL BLKNAME MARKETNAME STKNAMEEX STKFROMBLK F10TEXT SELFSTRING GETAPPMAINDIR", &Evaluator::callEmptyText },
+    { "ADVANCE DECLINE QT OPENINT BUYVOL SELLVOL ISBUYORDER BIDPRICE BIDVOL ASKPRICE ASKVOL SPLIT SPLITBARS DIVIDEND DIVIDBARS SPLITDATA BETA BETAUP "
+      "BETADOWN PPART LWINNER PWINNER EXTDATA ESTDATA SELFDATA FBSTDAT DS OPTIONLASTDAY LINEVALUE FFT CORRTPL", &Evaluator::callNothing },
+    { "INDEXO INDEXH INDEXL INDEXC INDEXV INDEXA INDEXADV INDEXDEC", &Evaluator::callIndex }, { "PE INDEXMPE", &Evaluator::callPriceEarnings },
+    { "RAND", &Evaluator::callRandom }, { "SYSPARAM", &Evaluator::callSystemValue }, { "COST WINNER", &Evaluator::callCostOrWinner },
+    { "MOD MAX MIN POW DATEDIFF", &Evaluator::callWithTwoValues }, { "VALUEWHEN", &Evaluator::callValueWhen }, { "IF", &Evaluator::callIf },
+    { "SETLBOUND", &Evaluator::callSetLowerBound }, { "BETWEEN RANGE", &Evaluator::callBetween }, { "COLORRGB", &Evaluator::callColour },
+    { "ZIG FLATZIG PEAK PEAKBARS TROUGH TROUGHBARS PEAKA PEAKBARSA TROUGHA TROUGHBARSA", &Evaluator::callTurning }, { "SORT", &Evaluator::callSort },
+    { "SAR SARTURN", &Evaluator::callParabolic }, { "SORTPOS", &Evaluator::callSortPosition }, { "STKINDI", &Evaluator::callOtherIndicator },
+    { "OPTION DELTA GAMMA THETA VEGA RHO IMV", &Evaluator::callOption }, { "STKLABEL STKNAME", &Evaluator::callSecurityText },
+    { "STRCMP STRNCMP", &Evaluator::callCompareTexts }, { "LTRIM RTRIM LOWERSTR UPPERSTR", &Evaluator::callChangeText },
+    { "STRLEFT STRRIGHT STRMID", &Evaluator::callPartOfText }, { "STRLEN", &Evaluator::callTextLength }, { "NUMTOSTR", &Evaluator::callNumberToText },
+    { "STRTONUM", &Evaluator::callTextToNumber }, { "STRFIND", &Evaluator::callFindText }, { "INDINOTE", &Evaluator::callFormulaNote },
+    { "REVERSE NOT ABS SGN LOG LN EXP SQRT SIN COS ASIN ACOS TAN ATAN CEILING FLOOR INTPART FRACPART ROUND OPENMINUTES D1970TODATE DATETOD1970 "
+      "T0TOTIME TIMETOT0", &Evaluator::callWithOneValue },
+});
+
 // Finds the member function that computes a function of the formula language.
 Evaluator::Function Evaluator::findImplementation (int id)
 {
     if (getDrawCode (id) != 0)
         return &Evaluator::draw;
-    static const auto implementations = []
-    {
-        auto index = indexByFunction<Function> ({
-            { "OPEN HIGH LOW CLOSE VOL AMOUNT DAY WEEKDAY MONTH YEAR MINUTE HOUR ISUP ISEQUAL ISDOWN SUPERIN SUPEROUT LARGEIN LARGEOUT MIDDLEIN "
-              "MIDDLEOUT SMALLIN SMALLOUT DATE TIME TR DAYS1970 TIME0", &Evaluator::callBarData },
-            { "BARPOS", &Evaluator::callBarNumber }, { "BARSTATUS", &Evaluator::callBarStatus }, { "ISLASTBAR", &Evaluator::callIsLastBar },
-            { "VOLUNIT CAPITAL DRAWNULL DATATYPE CURRENTDATE CURRENTTIME DATACOUNT", &Evaluator::callConstant },
-            { "STKTYPE MINDIFF ISSPLIT DATATYPEM PINGPAN KONGPAN DYNAINFO FINANCE DYNAINFO2 FINANCE2 INBLOCK STKCOUNT TPLDATACOUNT STKINBLOCK "
-              "F10FIND FINDINDEXBYTIME", &Evaluator::callZero },
-            { "STKLABELN MARKETLABEL BLKNAME MARKETNAME STKNAMEEX STKFROMBLK F10TEXT SELFSTRING GETAPPMAINDIR", &Evaluator::callEmptyText },
-            { "ADVANCE DECLINE QT OPENINT BUYVOL SELLVOL ISBUYORDER BIDPRICE BIDVOL ASKPRICE ASKVOL SPLIT SPLITBARS DIVIDEND DIVIDBARS SPLITDATA "
-              "BETA BETAUP BETADOWN PPART LWINNER PWINNER EXTDATA ESTDATA SELFDATA FBSTDAT DS OPTIONLASTDAY LINEVALUE FFT "
-              "CORRTPL", &Evaluator::callNothing },
-            { "INDEXO INDEXH INDEXL INDEXC INDEXV INDEXA INDEXADV INDEXDEC", &Evaluator::callIndex },
-            { "PE INDEXMPE", &Evaluator::callPriceEarnings }, { "UBOUND LBOUND", &Evaluator::callBound }, { "RAND", &Evaluator::callRandom },
-            { "SYSPARAM", &Evaluator::callSystemValue }, { "COST WINNER", &Evaluator::callCostOrWinner },
-            { "MOD MAX MIN POW DATEDIFF", &Evaluator::callWithTwoValues }, { "VALUEWHEN", &Evaluator::callValueWhen },
-            { "SETLBOUND", &Evaluator::callSetLowerBound }, { "IF", &Evaluator::callIf }, { "BETWEEN RANGE", &Evaluator::callBetween },
-            { "COLORRGB", &Evaluator::callColour },
-            { "ZIG FLATZIG PEAK PEAKBARS TROUGH TROUGHBARS PEAKA PEAKBARSA TROUGHA TROUGHBARSA", &Evaluator::callTurning },
-            { "SAR SARTURN", &Evaluator::callParabolic }, { "SORT", &Evaluator::callSort }, { "SORTPOS", &Evaluator::callSortPosition },
-            { "OPTION DELTA GAMMA THETA VEGA RHO IMV", &Evaluator::callOption }, { "STKINDI", &Evaluator::callOtherIndicator },
-            { "STKLABEL STKNAME", &Evaluator::callSecurityText }, { "STRCMP STRNCMP", &Evaluator::callCompareTexts },
-            { "LTRIM RTRIM LOWERSTR UPPERSTR", &Evaluator::callChangeText }, { "STRLEFT STRRIGHT STRMID", &Evaluator::callPartOfText },
-            { "STRLEN", &Evaluator::callTextLength }, { "NUMTOSTR", &Evaluator::callNumberToText }, { "STRTONUM", &Evaluator::callTextToNumber },
-            { "STRFIND", &Evaluator::callFindText }, { "INDINOTE", &Evaluator::callFormulaNote },
-        });
-        for (const auto& row : numberFunctions)
-            index[row.first] = &Evaluator::callWithOneValue;
-        return index;
-    }();
     const auto found = implementations.find (id);
-    return found == implementations.end() ? &Evaluator::computeOnce : found->second;
+    return found != implementations.end() ? found->second : &Evaluator::computeOnce;
 }
 
 // Calls a function of the language with the values on top of the stack, and puts its result in their place.
@@ -119,7 +122,7 @@ void Evaluator::callFunction (int id)
     push (std::move (result));
 }
 
-// Prepares REF or IF, to be computed when somebody needs the result. Gives nothing if the function has to be computed now.
+// Prepares a lazy function, REF or IF, to be computed when somebody needs the result. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::callLazily (const FormulaFunction& function, Arguments arguments)
 {
     if (function.name == "REF")
@@ -129,7 +132,7 @@ std::optional<Value> Evaluator::callLazily (const FormulaFunction& function, Arg
     return {};
 }
 
-// Computes a function of the formula language, such as MA (CLOSE, 5).
+// Computes a function of the formula language. The lazy ones, REF and IF, may wait until somebody needs the result.
 Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arguments)
 {
     if (auto lazyResult = callLazily (function, arguments))
@@ -152,36 +155,26 @@ void Evaluator::findRepeatedCalls()
     std::map<std::string_view, size_t> firstCalls;
     for (size_t position = 0; position < instructions.size(); ++position)
     {
-        if (! isComparableCall (instructions, position))
+        if (! isSimpleCall (instructions, position) || ! isComputedOnce (instructions[position].opcode))
             continue;
-        const auto [firstCall, isNew] = firstCalls.try_emplace (getCallWithArguments (instructions, position), position);
+        const auto [firstCall, isNew] = firstCalls.try_emplace (getBytesOfSimpleCall (instructions, position), position);
         if (! isNew)
             repeatedCalls[firstCall->second] = repeatedCalls[position] = true;
     }
 }
 
-// Whether an instruction calls a function with simple arguments, as MA (CLOSE, 5). The arguments stand before the call.
-bool Evaluator::isComparableCall (const std::vector<Instruction>& instructions, size_t position)
-{
-    const size_t argumentCount = countArguments (instructions[position]);
-    if (argumentCount == 0 || argumentCount > position || ! isComputedOnce (instructions[position].opcode))
-        return false;
-    const auto arguments = std::span (instructions).subspan (position - argumentCount, argumentCount);
-    return std::ranges::all_of (arguments, isSimpleArgument);
-}
-
-// Computes a function, or gives the result of an earlier call with the same arguments.
+// Computes a function. If the formula contains the same call several times, only the first one is computed.
 Value Evaluator::computeOnce (int id, Arguments arguments)
 {
-    if (! isCurrentCallRepeated())
+    if (! formulaRepeatsThisCall())
         return computeForAllBars (id, arguments);
     for (const auto& call : knownCalls)
         if (call.id == id && std::ranges::equal (call.arguments, arguments, isSame))
             return call.result;
-    KnownCall newCall { .id = id, .arguments = { arguments.begin(), arguments.end() }, .result = {} };
-    newCall.result = computeForAllBars (id, arguments);
-    rememberCall (std::move (newCall));
-    return knownCalls.back().result;
+    std::vector<Value> originalArguments (arguments.begin(), arguments.end());
+    Value result = computeForAllBars (id, arguments);
+    rememberCall ({ id, std::move (originalArguments), result });
+    return result;
 }
 
 // Keeps the result of a call for later calls. As loops may make any number of calls, old ones are forgotten.
@@ -223,17 +216,16 @@ KernelCall Evaluator::makeKernelCall (Arguments arguments)
     return { .argument1 = inputs[0], .argument2 = inputs[1], .argument3 = inputs[2], .argument4 = inputs[3] };
 }
 
-// Finds the loop over all bars that computes a function. Functions have only one, but some have a faster one for numbers, as in MA (CLOSE, 5).
+// Finds the loop over all bars that computes a function. Some functions have a faster one for a series and a number, as in MA (CLOSE, 5).
 const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
     using enum Shape;
-    const bool endsWithNumber = arguments.size() == 2 && arguments[1].isNumber();
-    const auto* fasterKernel = endsWithNumber ? findKernel (id, seriesAndNumber) : nullptr;
-    if (fasterKernel != nullptr)
-        return fasterKernel;
-    for (const auto shape : { twoSeries, series, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
-        if (const auto* onlyKernel = findKernel (id, shape))
-            return onlyKernel;
+    if (arguments.size() == 2 && arguments[1].isNumber())
+        if (const auto* fasterKernel = findKernel (id, seriesAndNumber))
+            return fasterKernel;
+    for (const auto shape : { series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
+        if (const auto* kernel = findKernel (id, shape))
+            return kernel;
     return nullptr;
 }
 
@@ -255,15 +247,15 @@ Value Evaluator::computeSeries (const KernelRow& kernel, KernelCall call)
     return result;
 }
 
-// Estimates how many bars a function reads for one value, such as 5 for MA (CLOSE, 5). This is the largest number that the function is given.
+// Estimates how many bars a function reads for one value: 5 for MA (CLOSE, 5), and the largest N for MA (CLOSE, N) with a series N.
 double Evaluator::getLongestWindow (const KernelRow& kernel, const KernelCall& call) const
 {
-    double longest = std::max ({ 1.0, call.argument1.number, call.argument2.number, call.argument3.number });
-    const auto& lengths = call.argument2;
-    const bool hasLengthForEachBar = kernel.shape == Shape::twoSeries;
-    if (hasLengthForEachBar)
-        for (int bar = lengths.firstValid; bar < barCount; ++bar)
-            longest = std::max (longest, std::abs (lengths.values[bar]));
+    double longest = 1;
+    if (kernel.shape == Shape::twoSeries)
+        for (int bar = call.argument2.firstValid; bar < barCount; ++bar)
+            longest = std::max (longest, std::abs (call.argument2.values[bar]));
+    else
+        longest = std::max ({ longest, call.argument1.number, call.argument2.number, call.argument3.number });
     return std::min<double> (longest, barCount);
 }
 

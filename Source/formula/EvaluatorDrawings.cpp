@@ -9,7 +9,7 @@
 // What an argument of a drawing function tells: one of the series or numbers of FormulaDraw, or its text.
 enum class DrawingPart : char
 {
-    series1, series2, series3, series4, number1, number2, number3, text, series2OrNumber1, iconType, decimals
+    series1, series2, series3, series4, number1, number2, number3, text, series2OrNumber1, iconOrText, iconType, decimals
 };
 
 namespace {
@@ -19,7 +19,7 @@ using enum DrawingPart;
 // For each argument of a drawing function the part that it fills.
 using Parts = std::array<DrawingPart, 5>;
 const auto partsOfDrawings = indexByFunction<Parts> ({
-    { "DRAWICON", { series1, series2, number1 } }, { "DRAWTEXT", { series1, series2, text } },
+    { "DRAWICON", { series1, series2, iconOrText } }, { "DRAWTEXT", { series1, series2, text } },
     { "FILLRGN FILLRGNEX DRAWBAND", { series1, series2, series3 } },
     { "DRAWLINE STICKLINE KLINE DRAWSL STICKLINEUD STICKLINEEX", { series1, series2, series3, series4, number1 } },
     { "DRAWTEXTEX", { series1, series2OrNumber1, number2, number3, text } }, { "EXPLAINEX", { series1, text, series2, decimals, number2 } },
@@ -31,23 +31,16 @@ const auto partsOfDrawings = indexByFunction<Parts> ({
 constexpr size_t maxDrawings = 1000;
 constexpr double noIcon = -1;                         // instead of the number of an icon
 
-// The number itself, or the latest value of a series.
-double getNumber (const Value& argument)
-{
-    return argument.isSeries() && argument.series != nullptr ? argument.series->getLast() : argument.number;
-}
-
 double getNumberWithin (const Value& argument, double lowest, double highest)
 {
     return argument.isNumber() && argument.number > lowest ? std::min (argument.number, highest) : lowest;
 }
 
-// Sets the text of a drawing, which may replace its icon.
+// Sets the text of a drawing. DRAWICON may draw a text instead of an icon.
 void setText (FormulaDraw& drawing, DrawingPart part, const std::string& newText)
 {
     drawing.text = newText;
-    const bool replacesIcon = part == number1;
-    if (replacesIcon)
+    if (part == iconOrText)
         drawing.numbers[0] = noIcon;
 }
 
@@ -81,9 +74,9 @@ void Evaluator::setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value
         case series2:  copySeries (argument, drawing.series[1]); break;
         case series3:  copySeries (argument, drawing.series[2]); break;
         case series4:  copySeries (argument, drawing.series[3]); break;
-        case number1:  numbers[0] = getNumber (argument); break;
-        case number2:  numbers[1] = getNumber (argument); break;
-        case number3:  numbers[2] = getNumber (argument); break;
+        case number1: case iconOrText: numbers[0] = argument.getLastNumber(); break;
+        case number2:  numbers[1] = argument.getLastNumber(); break;
+        case number3:  numbers[2] = argument.getLastNumber(); break;
         case iconType: numbers[0] = getNumberWithin (argument, 1, 4); break;
         case decimals: numbers[0] = getNumberWithin (argument, 0, 10); break;
         case series2OrNumber1:

@@ -18,6 +18,7 @@ constexpr double workPerSortedValue = 16;
 
 // Whether a condition of a formula holds. Only numbers close to 0 are false.
 bool isTrue (double condition) { return std::abs (condition) >= 0.0001; }
+bool isPositive (double number) { return number > smallestNonZero; }
 
 const auto functionsOfTwoNumbers = indexByFunction<double (*) (double, double)> ({
     { "MOD", [] (double a, double b) { return std::trunc (b) == 0 ? 0.0 : std::fmod (std::trunc (a), std::trunc (b)); } },
@@ -61,7 +62,7 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
              .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
 
-// The first bar with a result of VALUEWHEN (condition, data). A condition that is met too early has to wait for the data.
+// The first bar for which VALUEWHEN (condition, data) has a result: the first of the condition, or of the data if the condition is met before.
 int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 {
     for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
@@ -155,15 +156,15 @@ Value Evaluator::callIsLastBar (int, Arguments)
     return series;
 }
 
-// PE and INDEXMPE: the price-earnings ratios of a security or of its industry. The latest one belongs to the last bar.
+// The price-earnings ratios of a security (PE) or of its industry (INDEXMPE). The latest one belongs to the last bar.
 Value Evaluator::callPriceEarnings (int id, Arguments)
 {
     const std::span<const double> ratios (findFunction (id)->name == "PE" ? extra.pe : extra.industryPe);
     auto series = makeConstant (invalidValue);
-    const auto values = getValuesOfBars (series);
-    const size_t count = std::min (ratios.size(), values.size());
-    std::ranges::copy (ratios.last (count), values.last (count).begin());
-    series->firstValid = findFirstValue (values);
+    const auto valuesOfBars = getValuesOfBars (series);
+    const auto latestRatios = ratios.last (std::min (ratios.size(), valuesOfBars.size()));
+    std::ranges::copy_backward (latestRatios, valuesOfBars.end());
+    series->firstValid = findFirstValue (valuesOfBars);
     return series;
 }
 
@@ -193,16 +194,17 @@ Value Evaluator::callSystemValue (int, Arguments arguments)
     return listener != nullptr ? listener->getSystemValue (static_cast<int> (type)) : 0.0;
 }
 
-// Estimates what the owners of a share have paid for it (COST), or how many of them have a profit (WINNER).
+// Estimates from past trades what the owners of a share have paid for it (COST), or how many of them have a profit (WINNER).
 Value Evaluator::callCostOrWinner (int id, Arguments arguments)
 {
     if (arguments[0].isInvalidSeries())
         return Value::makeInvalidSeries();
     countTowardsWorkLimit (barCount * workPerSlowValue);
     const auto question = findFunction (id)->name == "COST" ? Winner_Calc::Question::cost : Winner_Calc::Question::winner;
+    const double shareCount = security.capital;
     auto result = makeSeries();
-    const int firstResult = Winner_Calc().calculate (question, security.capital, *bars, toKernelInput (arguments[0]), result->values.data());
-    setFirstBarWithValue (*result, firstResult);
+    const int firstBar = Winner_Calc().calculate (question, shareCount, *bars, toKernelInput (arguments[0]), result->values.data());
+    setFirstBarWithValue (*result, firstBar);
     return result;
 }
 
@@ -241,7 +243,7 @@ Evaluator::Variable& Evaluator::getArgumentVariable (const Value& argument)
     return getVariable (static_cast<int> (bits & 0xffff));
 }
 
-// SETLBOUND (X, N): lets the series X begin at bar N, counted from 1. Gives N, or 0 if there is no such bar.
+// SETLBOUND (X, N): lets the series X start at bar N, counted from 1, and gives N. If there is no such bar, X becomes empty, and the result is 0.
 Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
     Value& value = getArgumentVariable (arguments[0]).value;
@@ -254,9 +256,7 @@ Value Evaluator::callSetLowerBound (int, Arguments arguments)
         value.series->firstValid = noValidBar;
         return 0.0;
     }
-    const int firstBar = static_cast<int> (barNumber) - 1;
-    extendWithZeros (value.series, firstBar);
-    value.series->firstValid = firstBar;
+    setStart (value.series, static_cast<int> (barNumber) - 1);
     return static_cast<double> (barNumber);
 }
 
@@ -269,17 +269,17 @@ void Evaluator::makeOwnSeries (Value& value)
         value.series = copyIfShared (value.series);
 }
 
-// IF (condition, yes, no): chooses one of two values, or one for each bar if there are series.
+// IF (condition, yes, no): chooses between two series for each bar. Between texts or numbers, the latest condition decides.
 Value Evaluator::callIf (int id, Arguments arguments)
 {
     auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
-    const bool hasText = yes.isText() || no.isText();
-    if (hasText || std::ranges::all_of (arguments, &Value::isNumber))
+    const bool hasTexts = yes.isText() || no.isText(), hasOnlyNumbers = std::ranges::all_of (arguments, &Value::isNumber);
+    if (hasTexts || hasOnlyNumbers)
         return isTrue (getLatest (condition)) ? std::move (yes) : std::move (no);
     return chooseForEachBar (id, arguments);
 }
 
-// Chooses between two series for each bar, as IF (condition, yes, no). One of them may be empty.
+// Chooses between two series for each bar, as IF (condition, yes, no). Either of them may be empty, but not the condition.
 Value Evaluator::chooseForEachBar (int id, Arguments arguments)
 {
     for (auto& argument : arguments)
@@ -287,11 +287,12 @@ Value Evaluator::chooseForEachBar (int id, Arguments arguments)
     const auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
     if (! condition.isValidSeries())
         return Value::makeInvalidSeries();
-    KernelCall call = makeKernelCall (arguments);
-    if (! yes.isValidSeries())
-        call.argument2 = makeEmptyInput (call.argument1, barCount);
-    if (! no.isValidSeries())
-        call.argument3 = makeEmptyInput (call.argument1, barCount);
+    const KernelInput conditionInput = toKernelInput (condition), emptyInput = makeEmptyInput (conditionInput, barCount);
+    KernelCall call { .argument1 = conditionInput, .argument2 = emptyInput, .argument3 = emptyInput };
+    if (yes.isValidSeries())
+        call.argument2 = toKernelInput (yes);
+    if (no.isValidSeries())
+        call.argument3 = toKernelInput (no);
     return computeSeries (*findKernel (id, Shape::threeSeries), call);
 }
 
@@ -314,13 +315,14 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Finds where a series turns, as ZIG (CLOSE, 5) and PEAK (CLOSE, 5, 1) do. ZIG (3, 5) is short for ZIG (CLOSE, 5).
+// Finds where a series turns, as ZIG (CLOSE, 5) does. PEAK (CLOSE, 5, 1) and its like only take turns of at least 1.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
     if (arguments[0].isNumber())
         return findTurnsOfPrices (id, arguments);
-    const bool isPeakOrTrough = arguments.size() == 3;
-    if (isPeakOrTrough && toCount (arguments[1].number).value_or (0) < 1)
+    const int smallestTurn = toCount (arguments[1].number).value_or (0);
+    const bool isZigzag = arguments.size() == 2;
+    if (smallestTurn < 1 && ! isZigzag)
         return Value::makeInvalidSeries();
     return computeForAllBars (id, arguments);
 }
@@ -328,22 +330,21 @@ Value Evaluator::callTurning (int id, Arguments arguments)
 // Finds where prices turn. The first argument chooses them: 0 OPEN, 1 HIGH, 2 LOW, 3 CLOSE, 4 LOW and HIGH together.
 Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
 {
-    constexpr std::array prices { "OPEN", "HIGH", "LOW", "CLOSE" };
-    constexpr int lowAndHigh = 4;
-    const int choice = toCount (arguments[0].number).value_or (-1);
+    const auto* kernel = findKernelFor (id, arguments);
     const double smallestTurn = arguments[1].number;
-    if (choice < 0 || choice > lowAndHigh || ! (smallestTurn > smallestNonZero) || barCount == 0)
+    if (kernel == nullptr || ! isPositive (smallestTurn) || barCount == 0)
         return Value::makeInvalidSeries();
     KernelCall call = makeKernelCall (arguments);
-    if (choice == lowAndHigh)
+    switch (toCount (arguments[0].number).value_or (-1))
     {
-        call.argument1 = { .values = getPrices ("LOW") };
-        call.argument4 = { .values = getPrices ("HIGH") };
+        case 0:  call.argument1 = { .values = getPrices ("OPEN") }; break;
+        case 1:  call.argument1 = { .values = getPrices ("HIGH") }; break;
+        case 2:  call.argument1 = { .values = getPrices ("LOW") }; break;
+        case 3:  call.argument1 = { .values = getPrices ("CLOSE") }; break;
+        case 4:  call.argument1 = { .values = getPrices ("LOW") }; call.argument4 = { .values = getPrices ("HIGH") }; break;
+        default: return Value::makeInvalidSeries();
     }
-    else
-        call.argument1 = { .values = getPrices (prices[static_cast<size_t> (choice)]) };
-    const bool isPeakOrTrough = arguments.size() == 3;
-    return runKernel (*findKernel (id, isPeakOrTrough ? Shape::seriesAndTwoNumbers : Shape::seriesAndNumber), call);
+    return runKernel (*kernel, call);
 }
 
 // SAR (length, step, limit): a price that follows the trend, or with SARTURN the bars at which the trend turns.
@@ -351,10 +352,10 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return Value::makeInvalidSeries();
-    KernelCall call = makeKernelCall (arguments);
-    call.argument1.values = getPrices ("HIGH");
-    call.argument2.values = getPrices ("LOW");
-    return runKernel (*findKernel (id, Shape::threeNumbers), call);
+    const KernelInput highsAndLength { .values = getPrices ("HIGH"), .number = arguments[0].number };
+    const KernelInput lowsAndStep { .values = getPrices ("LOW"), .number = arguments[1].number };
+    const KernelInput limit { .number = arguments[2].number };
+    return runKernel (*findKernel (id, Shape::threeNumbers), { .argument1 = highsAndLength, .argument2 = lowsAndStep, .argument3 = limit });
 }
 
 // The elements that SORT (X, first, last, ...) sorts, as far as they exist.
@@ -370,7 +371,7 @@ Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
     return { .values = all.values.subspan (skippedCount, count), .firstNumber = first };
 }
 
-// Gives a caller who may change them the elements of an array, or the values of a series from the first one on.
+// The elements of an array, or the values of a series from its first one on. The caller may change them.
 Evaluator::Elements Evaluator::getAllElements (Variable& variable)
 {
     if (variable.isArray)
@@ -379,8 +380,9 @@ Evaluator::Elements Evaluator::getAllElements (Variable& variable)
     if (! variable.value.isValidSeries())
         return {};
     makeOwnSeries (variable.value);
-    const auto& series = variable.value.series;
-    return { .values = getValuesOfBars (series).subspan (static_cast<size_t> (series->firstValid)), .firstNumber = series->firstValid + 1 };
+    const int firstBar = variable.value.series->firstValid;
+    const auto values = getValuesOfBars (variable.value.series).subspan (static_cast<size_t> (firstBar));
+    return { .values = values, .firstNumber = firstBar + 1 };
 }
 
 // SORT (X, A, B, D): sorts the elements A to B of an array or series, downwards unless D is 0. Gives their number.
@@ -399,21 +401,24 @@ Value Evaluator::callSort (int, Arguments arguments)
 Value Evaluator::callSortPosition (int, Arguments arguments)
 {
     const auto elements = getElementsToSort (arguments);
-    const auto& values = elements.values;
-    countTowardsWorkLimit (static_cast<double> (values.size()) * workPerSortedValue);
-    const int64_t rank = toWholeNumber (arguments[3].number);
-    if (rank < 1 || rank > std::ssize (values))
+    countTowardsWorkLimit (static_cast<double> (elements.values.size()) * workPerSortedValue);
+    const int64_t k = toWholeNumber (arguments[3].number);
+    if (k < 1 || k > std::ssize (elements.values))
         return 0.0;
-    std::vector<size_t> smallestFirst (values.size());
-    std::iota (smallestFirst.begin(), smallestFirst.end(), 0);
-    std::ranges::stable_sort (smallestFirst, [&] (size_t a, size_t b) { return isLess (values[a], values[b]); });
-    return static_cast<double> (elements.firstNumber) + static_cast<double> (smallestFirst[static_cast<size_t> (rank - 1)]);
+    struct Element { double value; int64_t number; };
+    std::vector<Element> smallestFirst;
+    int64_t number = elements.firstNumber;
+    for (const double value : elements.values)
+        smallestFirst.push_back ({ value, number++ });
+    std::ranges::stable_sort (smallestFirst, isLess, &Element::value);
+    return static_cast<double> (smallestFirst[static_cast<size_t> (k - 1)].number);
 }
 
 // Computes the theoretical price of an option, or how it reacts to changes.
 Value Evaluator::callOption (int id, Arguments arguments)
 {
-    if (! std::ranges::all_of (getChangingTerms (arguments), &Value::isNumber))
+    const bool isSameForAllBars = std::ranges::all_of (getChangingTerms (arguments), &Value::isNumber);
+    if (! isSameForAllBars)
         return computeOptionForAllBars (id, arguments);
     constexpr size_t anyBar = 0;
     return getOptionFigure (optionFigures.at (id), getOptionTerms (arguments, anyBar));

@@ -66,16 +66,16 @@ Value Evaluator::applyOperator (int operation, Value& left, Value& right)
     return applyToSeries (operation, left, right);
 }
 
-// Applies an operator such as + to two series, or to a series and a number.
+// Applies an operator such as + to two series, or to a series and a number. The result starts where both sides have values.
 Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
 {
     if (left.isInvalidSeries() || right.isInvalidSeries())
-        return {};
+        return Value::makeInvalidSeries();
     countTowardsWorkLimit (barCount);
-    const KernelInput leftSide = toKernelInput (left), rightSide = toKernelInput (right);
-    const int firstBar = std::max (leftSide.firstValid, rightSide.firstValid);
+    const KernelInput a = toKernelInput (left), b = toKernelInput (right);
+    const int firstBar = std::max (a.firstValid, b.firstValid);
     auto result = reuseOrMakeSeries (left, right);
-    applyElements (operation, leftSide.values, leftSide.number, rightSide.values, rightSide.number, result->values.data(), firstBar, barCount);
+    applyElements (operation, a.values, a.number, b.values, b.number, result->values.data(), firstBar, barCount);
     result->firstValid = firstBar;
     return result;
 }
@@ -99,20 +99,21 @@ Value Evaluator::applyOrToSeries (Value& left, Value& right)
     if (left.isSeries() && right.isSeries())
     {
         const int earlierStart = std::min (left.series->firstValid, right.series->firstValid);
-        extendWithZeros (left.series, earlierStart);
-        extendWithZeros (right.series, earlierStart);
+        setStart (left.series, earlierStart);
+        setStart (right.series, earlierStart);
     }
     return applyToSeries (opOr, left, right);
 }
 
-// Lets a series start at an earlier bar, with zeros up to its first value.
-void Evaluator::extendWithZeros (Series& series, int newStart)
+// Lets a series start at another bar. If that is an earlier one, zeros fill the gap.
+void Evaluator::setStart (Series& series, int newStart)
 {
-    const int firstValue = series->isValid() ? series->firstValid : barCount;
-    if (newStart >= firstValue)
+    const int oldStart = series->isValid() ? series->firstValid : barCount;
+    if (newStart == oldStart)
         return;
     series = copyIfShared (series);
-    std::fill (series->values.begin() + newStart, series->values.begin() + firstValue, 0.0);
+    for (int bar = newStart; bar < oldStart; ++bar)
+        series->values[static_cast<size_t> (bar)] = 0;
     series->firstValid = newStart;
 }
 

@@ -103,7 +103,7 @@ std::vector<double> readNumbers (std::string_view text)
     return numbers;
 }
 
-// Finds for each bar the bar of another security from the same time, or else the next one. After the end, this is the last one.
+// Finds for each bar the bar of another security from the same time. If there is none, it takes the next one, or at the end the last one.
 std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQuote>& bars, const std::vector<v1::HisQuote>& otherBars, int period)
 {
     if (otherBars.empty())
@@ -122,26 +122,26 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
     return found;
 }
 
-// Numbers the time at which a bar begins, so that it can be compared with the times at which longer or shorter bars end.
-int64_t getNumberOfStart (const v1::HisQuote& bar, int period, int otherPeriod)
+// When the first shorter bar within a bar ends: at 9:35 for the hour from 9:30 to 10:30, if the shorter bars last five minutes.
+int64_t getEndOfFirstShorterBar (const v1::HisQuote& bar, int period, int otherPeriod)
 {
-    const int64_t length = getLengthWithinDay (period), shorterLength = std::min (length, getLengthWithinDay (otherPeriod));
+    const int64_t length = getLengthWithinDay (period), otherLength = getLengthWithinDay (otherPeriod);
     const int64_t startOfBar = bar.time - length;
-    return getPeriodNumber (startOfBar + shorterLength, std::max (period, otherPeriod));
+    return startOfBar + std::min (length, otherLength);
 }
 
-// Finds for each bar the latest of some longer or shorter bars that begins before this one ends; -1 if none does.
+// Finds for each bar the latest of some longer or shorter bars that has begun by then; -1 if none has.
 std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int period, const std::vector<v1::HisQuote>& otherBars, int otherPeriod)
 {
     const int longerPeriod = std::max (period, otherPeriod);
     std::vector<int> latestBars;
-    size_t next = 0;
+    auto next = otherBars.begin();
     for (const auto& bar : bars)
     {
-        const int64_t endOfBar = getPeriodNumber (bar.time, longerPeriod);
-        while (next < otherBars.size() && getNumberOfStart (otherBars[next], otherPeriod, period) <= endOfBar)
+        const int64_t now = getPeriodNumber (bar.time, longerPeriod);
+        while (next != otherBars.end() && getPeriodNumber (getEndOfFirstShorterBar (*next, otherPeriod, period), longerPeriod) <= now)
             ++next;
-        latestBars.push_back (static_cast<int> (next) - 1);
+        latestBars.push_back (static_cast<int> (next - otherBars.begin()) - 1);
     }
     return latestBars;
 }
@@ -177,15 +177,16 @@ void Evaluator::loadReference (const Instruction& instruction)
 {
     if (stack.size() < instruction.argumentCount() || instruction.referenceIndex() >= formula->references.size())
         throw Failure { runFailed };
-    const auto arguments = takeParameters (stack, instruction.argumentCount());
+    const auto parameters = takeParameters (stack, instruction.argumentCount());
     const auto& source = formula->references[instruction.referenceIndex()];
-    const int wantedPeriod = getPeriodOfCode (instruction.periodCode(), period);
+    Value result = Value::makeInvalidSeries();
     if (instruction.readsSecurity())
-        push (getQuoteOrCapital (source.name, instruction.field()));
+        result = getQuoteOrCapital (source.name, instruction.field());
     else if (instruction.readsFormula())
-        push (getFormulaOutput ({ source.name, source.output, code, wantedPeriod, instruction.readsBarBefore() }, arguments));
-    else
-        push (Value::makeInvalidSeries());
+        result = getFormulaOutput ({ .formula = source.name, .output = source.output, .code = code,
+                                     .period = getPeriodOfCode (instruction.periodCode(), period),
+                                     .readsBarBefore = instruction.readsBarBefore() }, parameters);
+    push (std::move (result));
 }
 
 // The prices of another security, or how many shares it has.
@@ -232,7 +233,7 @@ Value Evaluator::getQuote (const std::string& otherCode, int field)
     return series;
 }
 
-// Runs another formula, and gives one of its outputs. An output without a name is called like the formula.
+// Runs another formula, and gives one of its outputs for the bars of this run. An output without a name is called like the formula.
 Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const double> arguments)
 {
     const auto otherFormula = findReferencedFormula (reference.formula);
@@ -245,7 +246,7 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     const auto* output = findLine (nested.results, outputName);
     if (output == nullptr || ! output->data->isValid())
         return {};
-    if (reference.isDelayed)
+    if (reference.readsBarBefore)
         delayByOneBar (*output->data);
     return convertToOwnBars (output->data, nested);
 }
@@ -275,42 +276,45 @@ std::shared_ptr<const CFormula> Evaluator::findReferencedFormula (const std::str
     return found;
 }
 
-// Runs another formula. If it has the same bars, it may use the series that were already computed for them.
+// Runs another formula. If it has the same bars, it borrows the series that were already computed for them, and gives them back.
 void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std::span<const double> arguments)
 {
     const bool hasSameBars = nested.bars == bars;
     if (hasSameBars)
-        nested.takeSeriesFrom (*this);
+        moveSeriesTo (nested);
     const int errorCode = nested.runWith (nestedFormula, *context, arguments);
     if (hasSameBars)
-        takeSeriesFrom (nested);
+        nested.moveSeriesTo (*this);
     if (errorCode != 0)
         throw Failure { errorCode };
 }
 
-// Converts an output of another run, which may have longer or shorter bars, to the bars of this run.
-Value Evaluator::convertToOwnBars (const Series& output, const Evaluator& source)
+// Gives each bar of this run the latest value from another run, whose bars may be longer or shorter.
+Value Evaluator::convertToOwnBars (const Series& output, const Evaluator& otherRun)
 {
-    if (source.bars == bars)
+    if (otherRun.bars == bars)
         return output;
-    const auto latestBars = findLatestBars (*bars, period, *source.bars, source.period);
     auto series = makeSeries();
+    if (! output->isValid())
+        return series;
+    const auto latestBars = findLatestBars (*bars, period, *otherRun.bars, otherRun.period);
     for (size_t bar = 0; bar < latestBars.size(); ++bar)
         series->values[bar] = output->getValue (latestBars[bar]);
-    const auto firstWithValue = std::ranges::find_if (latestBars, [&] (int latestBar) { return latestBar >= output->firstValid; });
-    if (output->isValid())
-        setFirstBarWithValue (*series, static_cast<int> (firstWithValue - latestBars.begin()));
+    const auto barsWithoutValue = std::ranges::count_if (latestBars, [&] (int latestBar) { return latestBar < output->firstValid; });
+    setFirstBarWithValue (*series, static_cast<int> (barsWithoutValue));
     return series;
 }
 
-// STKINDI computes an indicator for another security, such as 'MACD.DIFF(12,26,9)' for 'SH600000'.
+// STKINDI (code, indicator, type, period) computes an indicator, such as 'MACD.DIFF(12,26,9)', for another security. The type doesn't matter.
 Value Evaluator::callOtherIndicator (int, Arguments arguments)
 {
-    const std::string &otherCode = arguments[0].text, &indicator = arguments[1].text;
-    const auto formulaAndOutput = getTextBefore ('(', indicator), parameters = getTextAfter ('(', indicator);
-    const auto formulaName = getTextBefore ('.', formulaAndOutput), output = getTextAfter ('.', formulaAndOutput);
+    const std::string& indicator = arguments[1].text;
+    const auto name = getTextBefore ('(', indicator), parameters = getTextAfter ('(', indicator);
     const auto wantedPeriod = toWholeNumber (arguments[3].number);
-    const int otherPeriod = isPeriod (wantedPeriod) ? static_cast<int> (wantedPeriod) : period;
-    const Reference reference { correctFormulaName (std::string (formulaName), store), toUpperAscii (output), otherCode, otherPeriod };
+    Reference reference;
+    reference.formula = correctFormulaName (std::string (getTextBefore ('.', name)), store);
+    reference.output = toUpperAscii (getTextAfter ('.', name));
+    reference.code = arguments[0].text;
+    reference.period = isPeriod (wantedPeriod) ? static_cast<int> (wantedPeriod) : period;
     return getFormulaOutput (reference, readNumbers (parameters));
 }

@@ -39,12 +39,10 @@ void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
     for (int bar = signal.firstValid; bar < signal.size; ++bar)
     {
         auto& value = signal.values[static_cast<size_t> (bar)];
-        if (isGiven (value))
-        {
-            if (wasGiven)
-                value = 0;
+        if (isGiven (value) && wasGiven)
+            value = 0;
+        else if (isGiven (value))
             wasGiven = true;
-        }
         if (isGiven (opposite.getValue (bar)))
             wasGiven = false;
     }
@@ -56,29 +54,32 @@ bool isOutput (const CFormula& formula, size_t variable)
     return variable < formula.variableSlots.size() && (formula.variableSlots[variable] & CFormula::intermediateSlot) == 0;
 }
 
+bool canBeDrawn (const Value& value) { return value.isNumber() ? value.number != invalidValue : value.isValidSeries(); }
+
 }
 
 // Collects what charts show of a formula: its outputs, and what else it has drawn.
 void Evaluator::collectResults()
 {
     clearTemporaryValues();
-    const auto variablesAfterParameters = std::span (variables).first (variablesWithValue).subspan (parameterCount);
-    addOutputs (variablesAfterParameters);
-    for (size_t i = 0; i < variablesAfterParameters.size(); ++i)
-        if (! isOutput (*formula, i) && variablesAfterParameters[i].holdsDrawing())
-            results.push_back (makeResult (variablesAfterParameters[i]));
+    const auto ownVariables = getVariablesAfterParameters();
+    for (size_t i = 0; i < ownVariables.size(); ++i)
+        if (isOutput (*formula, i))
+            addOutput (ownVariables[i]);
+    for (size_t i = 0; i < ownVariables.size(); ++i)
+        if (ownVariables[i].holdsDrawing() && ! isOutput (*formula, i))
+            results.push_back (makeResult (ownVariables[i]));
     if (formula->formulaType == formula_types::trading)
         markSignals();
 }
 
-// Adds the outputs of a formula to the results, with the names and colours that the formula gives them.
-void Evaluator::addOutputs (std::span<Variable> ownVariables)
+// Adds an output of the formula to the results, with the name and colour that the formula gives it.
+void Evaluator::addOutput (Variable& variable)
 {
-    for (size_t variable = 0; variable < ownVariables.size(); ++variable)
-        if (isOutput (*formula, variable))
-            results.push_back (makeResult (ownVariables[variable]));
-    for (size_t output = 0; output < std::min (results.size(), formula->outputs.size()); ++output)
-        setAttributes (results[output], formula->outputs[output]);
+    const size_t outputNumber = results.size();
+    results.push_back (makeResult (variable));
+    if (outputNumber < formula->outputs.size())
+        setAttributes (results.back(), formula->outputs[outputNumber]);
 }
 
 // Gives what charts show of a variable: a drawing or a line.
@@ -91,15 +92,14 @@ FormulaResult Evaluator::makeResult (Variable& variable)
     return { .line = line, .draw = nullptr };
 }
 
-// Gives the value of a variable as a series for the chart, which may change it. A missing value gives an empty series.
+// Gives a line of the chart a series of its own, which is empty if there is no value to draw.
 Evaluator::Series Evaluator::makeLineData (Value value)
 {
     computeIfLazy (value);
-    const bool isMissing = value.isNumber() && value.number == invalidValue;
-    if (isMissing)
+    if (! canBeDrawn (value))
         return makeSeries();
     convertToSeries (value);
-    return value.isValidSeries() ? copyIfShared (value.series) : makeSeries();
+    return copyIfShared (value.series);
 }
 
 // Null if there is no line with this name.
@@ -111,7 +111,7 @@ FormulaLine* Evaluator::findLine (const CResults& resultsOfRun, std::string_view
     return nullptr;
 }
 
-// Marks the signals to buy or sell for the chart, and removes repeated ones.
+// Marks the signals to buy or sell for the chart. If a signal comes again before the opposite one, the repetition is removed.
 void Evaluator::markSignals()
 {
     for (auto& result : results)

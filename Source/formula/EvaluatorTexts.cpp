@@ -25,6 +25,10 @@ size_t findCharacterFrom (const std::string& text, size_t position)
     return fromGbkPosition (text, isInsideCharacter (text, position) ? position + 1 : position);
 }
 
+// Formulas count the positions in a text from 1, and Chinese characters count twice.
+size_t getByteAtPosition (const std::string& text, size_t position) { return fromGbkPosition (text, position - 1); }
+size_t getPositionOfByte (std::string_view text, size_t byte) { return getGbkLength (text.substr (0, byte)) + 1; }
+
 // Cuts a part out of a text, without characters that lie only half in it. Start and length count Chinese characters twice.
 std::string getPart (const std::string& text, size_t start, size_t length)
 {
@@ -103,7 +107,7 @@ Value Evaluator::callNumberToText (int, Arguments arguments)
     const Value& value = arguments[0];
     if (! value.isNumber() && ! value.isValidSeries())
         return std::string();
-    const double number = value.isNumber() ? value.number : value.series->getLast();
+    const double number = value.getLastNumber();
     if (number == invalidValue || ! std::isfinite (number))
         return std::string();
     const auto decimals = static_cast<int> (std::min<size_t> (toLength (arguments[1].number), 10));
@@ -123,17 +127,15 @@ Value Evaluator::callTextToNumber (int, Arguments arguments)
     return std::isfinite (number) ? number : 0.0;
 }
 
-// STRFIND (text, part, position): finds a part of a text from a position on. Positions count from 1, and Chinese characters count twice.
+// STRFIND (text, part, position): searches a text for a part from a position on. Gives the position of the part, or 0 if it isn't found.
 Value Evaluator::callFindText (int, Arguments arguments)
 {
     const std::string &text = arguments[0].text, &part = arguments[1].text;
-    const size_t charactersBefore = std::max<size_t> (toLength (arguments[2].number), 1) - 1;
-    if (charactersBefore > getGbkLength (text))
+    const size_t firstPosition = std::max<size_t> (toLength (arguments[2].number), 1);
+    if (firstPosition > getPositionOfByte (text, text.size()))
         return 0.0;
-    const size_t found = text.find (part, fromGbkPosition (text, charactersBefore));
-    if (found == std::string::npos)
-        return 0.0;
-    return static_cast<double> (getGbkLength (text.substr (0, found)) + 1);
+    const size_t found = text.find (part, getByteAtPosition (text, firstPosition));
+    return found != std::string::npos ? static_cast<double> (getPositionOfByte (text, found)) : 0.0;
 }
 
 // INDINOTE (NAME, ...): the description of a formula.

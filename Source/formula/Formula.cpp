@@ -47,7 +47,7 @@ std::shared_ptr<CFormula> CFormula::clone() const { return copyWithoutRecord (*t
 std::shared_ptr<CFormula> CSelector::clone() const { return copyWithoutRecord (*this); }
 std::shared_ptr<CFormula> CTrader::clone() const { return copyWithoutRecord (*this); }
 
-// A copy without the fields that tie the original to its record in the formula file.
+// A copy without what only the record of the original in the formula file has.
 std::shared_ptr<CFormula> CIndicator::clone() const
 {
     auto copy = copyWithoutRecord (*this);

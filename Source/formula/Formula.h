@@ -77,7 +77,7 @@ public:
     bool onMainChart = false;                         // drawn over the candles
     bool hideCandles = false;
     int64_t modifiedTime = 0;                         // seconds since 1970
-    std::string extraTextA, extraTextB, keyText;
+    std::string extraTextA, recordText, keyText;
 
     // What the compiler makes. Descriptions of the outputs stand in the order in which a run delivers them.
     enum UsageFlag : uint16_t { dayOnly = 0x10, usesVolume = 0x20, usesTicks = 0x40, usesOtherSecurity = 0x80, usesBreadth = 0x100 };
@@ -101,12 +101,12 @@ protected:
     CFormula (const CFormula&) = default;
     CFormula& operator= (const CFormula&) = delete;
 
-    // Copies a formula without the fields that tie it to its record in the formula file.
+    // Copies a formula without the key and the text that only its own record in the formula file has.
     template <typename Formula> static std::shared_ptr<Formula> copyWithoutRecord (const Formula& original)
     {
         std::shared_ptr<Formula> copy (new Formula (original));
-        copy->keyBlock = {};
-        copy->extraTextB.clear();
+        copy->recordKey = {};
+        copy->recordText.clear();
         return copy;
     }
 
@@ -125,7 +125,7 @@ private:
     // Stored words that nothing here interprets.
     uint32_t recordHead = 0, attrA = 0, attrC = 0, attrD = 0;
     uint16_t attrB = 0;
-    std::array<uint8_t, 20> keyBlock {};
+    std::array<uint8_t, 20> recordKey {};
 };
 
 class CIndicator : public CFormula
