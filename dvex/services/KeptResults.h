@@ -26,7 +26,7 @@ private:
     static constexpr size_t mostResults = 6;
     struct Entry { Key key; std::mutex mutex {}; std::optional<Result> result {}; };
 
-    // Finds the entry of a key, or adds one that has no result yet.
+    // Finds the entry of a key, or makes one, and puts it at the end of the list. If there are too many, the first one is dropped.
     std::shared_ptr<Entry> entryOf (const Key& key)
     {
         std::lock_guard lock (mutex);

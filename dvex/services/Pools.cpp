@@ -11,17 +11,8 @@ namespace service
 {
 namespace
 {
-std::vector<Pool*>& pools()
-{
-    static std::vector<Pool*> list;
-    return list;
-}
-
-std::vector<PoolUpdates*>& allPoolUpdates()
-{
-    static std::vector<PoolUpdates*> list;
-    return list;
-}
+std::vector<Pool*>& pools() { static std::vector<Pool*> list; return list; }
+std::vector<PoolUpdates*>& allPoolUpdates() { static std::vector<PoolUpdates*> list; return list; }
 
 // When a pool was last to be updated: every trading day at 16:00, or every half hour of trade.
 int64_t lastScheduledUpdate (int64_t now, Pool::Schedule schedule)
@@ -52,23 +43,24 @@ Pool* Pool::find (const std::string& name)
     return found != pools().end() ? *found : nullptr;
 }
 
-// When the pool was updated last, by its timetable or by a command since the start of the exchange.
+// When the pool was updated last, by its timetable or by a command. A command counts as long as the same library runs.
 int64_t Pool::updateTimeInMilliseconds (Library& library)
 {
     const auto scheduledUpdate = 1000 * lastScheduledUpdate (library.exchange.now(), schedule);
     std::lock_guard lock (mutex);
-    const bool wasCommandSinceStart = libraryOfLastCommand.lock().get() == &library;
-    return wasCommandSinceStart ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
+    const bool isSameLibrary = libraryOfLastCommand.lock().get() == &library;
+    return isSameLibrary ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
 }
 
 // Updates the pool now, by a command. The new update time is always later than the last one.
 void Pool::updateNow (Library& library)
 {
-    const auto earliestNewTime = updateTimeInMilliseconds (library) + 1;
-    std::unique_lock lock (mutex);
-    timeOfLastCommand = std::max (earliestNewTime, 1000 * library.exchange.now());
-    libraryOfLastCommand = Library::running();
-    lock.unlock();
+    const auto lastUpdate = updateTimeInMilliseconds (library), now = 1000 * library.exchange.now();
+    {
+        std::lock_guard lock (mutex);
+        timeOfLastCommand = std::max (lastUpdate + 1, now);
+        libraryOfLastCommand = Library::running();
+    }
     PoolUpdates::announceAll (library);
 }
 
@@ -109,16 +101,20 @@ PoolUpdates::PoolUpdates (std::string feedName, std::set<std::string> namesOfPoo
       feed (std::move (feedName), [this] (Library& library, const Arguments&, CheckTimes) { announce (library); })
 { allPoolUpdates().push_back (this); }
 
-// Tells the callback of each pool that is updated from now on. The updates until now are known already.
+// Tells the callback of each pool that is updated from now on.
 void PoolUpdates::subscribe (JsonCallback callback)
 {
     if (const auto library = Library::running())
-    {
-        std::lock_guard lock (mutex);
-        for (auto* pool : Pool::all())
-            knownUpdates[pool->name] = pool->updateTimeInMilliseconds (*library);
-    }
-    feed.subscribe ({}, std::move (callback));
+        skipUpdatesUntilNow (*library);
+    feed.subscribe (Arguments(), std::move (callback));
+}
+
+// Notes when each pool was updated last. Subscribers are told only of later updates.
+void PoolUpdates::skipUpdatesUntilNow (Library& library)
+{
+    std::lock_guard lock (mutex);
+    for (auto* pool : Pool::all())
+        knownUpdates[pool->name] = pool->updateTimeInMilliseconds (library);
 }
 
 // Tells the subscribers which pools were updated since the last call.
@@ -217,14 +213,15 @@ PoolItems itemsOf (const std::vector<std::string>& codes)
 // How much a forecast profit exceeds the last yearly one: 0.1 for 10%. It is unknown if one of them is a loss.
 static double profitGrowth (double last, double forecast) { return last > 0 && forecast > 0 ? forecast / last - 1 : dvex::unknown; }
 
-// The forecasts for the year after a company's last annual report, the newest at the end.
+// The forecasts for the year after a company's last annual report, the newest first.
 static std::vector<market::YearFigures> forecastsAfter (const market::YearFigures& lastReport, std::vector<market::YearFigures> forecasts)
 {
     std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.year != lastReport.year; });
+    std::ranges::reverse (forecasts);
     return forecasts;
 }
 
-// What a company is expected to earn in the year after its last annual report. The answer is empty if there is no useful forecast.
+// What a company is expected to earn in the year after its last annual report. Empty if nobody knows, or if a loss would follow a loss.
 Expected newestForecastOf (const market::Exchange& exchange, const std::string& code)
 {
     const auto reports = exchange.figures().yearlyResults (code);
@@ -232,16 +229,16 @@ Expected newestForecastOf (const market::Exchange& exchange, const std::string& 
     if (reports.empty() || company == nullptr || ! (company->totalShares > 0))
         return {};
     const auto& lastReport = reports.back();
-    const auto forecasts = forecastsAfter (lastReport, exchange.figures().forecasts (code));
-    if (forecasts.empty())
+    const auto newestFirst = forecastsAfter (lastReport, exchange.figures().forecasts (code));
+    if (newestFirst.empty())
         return {};
-    const auto& newest = forecasts.back();
-    if (newest.profit < 0 && lastReport.profit < 0)
+    const auto& forecast = newestFirst[0];
+    if (lastReport.profit < 0 && forecast.profit < 0)
         return {};
-    Expected expected { .income = newest.income, .profit = newest.profit, .growth = profitGrowth (lastReport.profit, newest.profit),
-                        .eps = newest.profit / company->totalShares, .year = market::yearOf (lastReport.year) + 1 };
-    if (forecasts.size() > 1)
-        expected.formerGrowth = profitGrowth (lastReport.profit, forecasts[forecasts.size() - 2].profit);
+    Expected expected { .income = forecast.income, .profit = forecast.profit, .growth = profitGrowth (lastReport.profit, forecast.profit),
+                        .eps = forecast.profit / company->totalShares, .year = market::yearOf (lastReport.year) + 1 };
+    if (newestFirst.size() > 1)
+        expected.formerGrowth = profitGrowth (lastReport.profit, newestFirst[1].profit);
     return expected;
 }
 

@@ -62,7 +62,7 @@ public:
     static void announceAll (Library& library);
 
 private:
-    void announce (Library& library);
+    void announce (Library& library), skipUpdatesUntilNow (Library& library);
 
     const std::set<std::string> poolNames;
     const WriteTime writeTime;

@@ -30,6 +30,16 @@ std::string initialsWithoutQuotes (std::string_view name)
     return name.ends_with (quotes) ? market::initialsOfText (name.substr (0, name.size() - quotes.size())) : std::string();
 }
 
+constexpr int functionKind = 9001, indicatorKind = 9002;         // as the program knows them
+
+// Leaves only the best match of each entry.
+void keepBestMatches (auto& found)
+{
+    std::ranges::sort (found, {}, [] (const auto& each) { return std::pair (each.entry, each.match); });
+    const auto worseMatches = std::ranges::unique (found, {}, [] (const auto& each) { return each.entry; });
+    found.erase (worseMatches.begin(), worseMatches.end());
+}
+
 // Whether users may leave out what stands before this place in a name: they find 贵州茅台 by 茅台, and *ST by ST.
 bool canSearchBeginAt (std::string_view name, size_t position)
 {
@@ -38,12 +48,12 @@ bool canSearchBeginAt (std::string_view name, size_t position)
 }
 }
 
-// Whether a search with this mask finds the entry. Each kind of entry has its own bits in the mask; blocks have two.
-bool Search::isWanted (const Entry& entry, int mask)
+// Whether a search for these kinds finds the entry. Each kind of entry has its own bit in `wantedKinds`, and blocks have two.
+bool Search::isWanted (const Entry& entry, int wantedKinds)
 {
     constexpr int stocks = 1, functions = 2, indicators = 4, blocks = 8 + 16, indices = 32;
     static constexpr int bitsOfKinds[] { stocks, indices, blocks, functions, indicators };      // in the order of Kind
-    return (bitsOfKinds[static_cast<size_t> (entry.kind)] & mask) != 0;
+    return (bitsOfKinds[static_cast<size_t> (entry.kind)] & wantedKinds) != 0;
 }
 
 // An entry for a security with all texts by which users find it: its name, its codes, and the first letters of the name.
@@ -54,8 +64,7 @@ Search::Entry Search::entryOf (const v1::ObjInfo& security) const
     const auto initialsWithStar = security.name.starts_with ('*') ? '*' + initials : std::string();
     return { .kind = security.isBlock() ? Kind::blocks : otherKind,
              .keys = { upperCase (security.name), upperCase (security.code), upperCase (security.shortCode),
-                       initials, initialsInOtherPronunciation (security.name), initialsWithStar },
-             .info = security };
+                       initials, initialsInOtherPronunciation (security.name), initialsWithStar }, .info = security };
 }
 
 // Lets users find a security by its name, its codes and initials, and by the end of its name.
@@ -83,15 +92,14 @@ void Search::prepare()
     });
 }
 
-// An entry for a function or an indicator of the program, with all texts by which users find it.
+// An entry for a function of the program, or for an indicator, which the program knows by its name.
 Search::Entry Search::entryOf (Kind kind, const std::string& shortCode, const std::string& name)
 {
-    constexpr int kindOfFunctions = 9001, kindOfIndicators = 9002;
-    const bool isIndicator = kind == Kind::indicators;
-    const int kindOfEntry = isIndicator ? kindOfIndicators : kindOfFunctions;
+    v1::ObjInfo info { .code = shortCode, .name = name, .shortCode = shortCode, .kind = functionKind, .subKind = functionKind };
+    if (kind == Kind::indicators)
+        info = { .code = name, .name = name, .shortCode = shortCode, .kind = indicatorKind, .subKind = indicatorKind };
     return { .kind = kind, .keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), initialsInOtherPronunciation (name),
-                                     initialsWithoutQuotes (name) },
-             .info = { .code = isIndicator ? name : shortCode, .name = name, .shortCode = shortCode, .kind = kindOfEntry, .subKind = kindOfEntry } };
+                                     initialsWithoutQuotes (name) }, .info = info };
 }
 
 // Sets which functions or which indicators of the program users can find.
@@ -104,19 +112,16 @@ void Search::setEntries (Kind kind, const std::vector<std::string>& shortCodes, 
     functionsAndIndicators[kind].swap (entries);
 }
 
-// Finds the securities whose code, name or initials begin with a text, or that have it within their name.
-std::vector<Search::Found> Search::findSecurities (const std::string& text, int mask)
+// Finds the securities of the wanted kinds whose code, name or initials begin with a text, or that have it within their name.
+std::vector<Search::Found> Search::findSecurities (const std::string& text, int wantedKinds)
 {
     prepare();
     std::vector<Found> found;
     auto key = std::ranges::lower_bound (keysOfSecurities, text, {}, &Key::text);
     for (; key != keysOfSecurities.end() && key->text.starts_with (text); ++key)
-        if (isWanted (*key->entry, mask))
-            found.push_back ({ matchOf (*key, text), key->entry });
-    const auto bestOfEachSecurityFirst = [] (const Found& each) { return std::pair (each.entry, each.match); };
-    std::ranges::sort (found, {}, bestOfEachSecurityFirst);
-    const auto worseMatches = std::ranges::unique (found, {}, &Found::entry);
-    found.erase (worseMatches.begin(), worseMatches.end());
+        if (isWanted (*key->entry, wantedKinds))
+            found.push_back ({ .match = matchOf (*key, text), .entry = key->entry });
+    keepBestMatches (found);
     return found;
 }
 
@@ -128,13 +133,13 @@ Search::Match Search::matchOf (const Key& key, const std::string& typedText)
     return key.text == typedText ? whole : beginning;
 }
 
-std::vector<Search::Found> Search::findFunctionsAndIndicators (const std::string& text, int mask) const
+std::vector<Search::Found> Search::findFunctionsAndIndicators (const std::string& text, int wantedKinds) const
 {
     std::vector<Found> found;
     const auto beginsWithText = [&] (const std::string& key) { return key.starts_with (text); };
     for (const auto& [kind, entries] : functionsAndIndicators)
         for (const auto& entry : entries)
-            if (isWanted (entry, mask) && std::ranges::any_of (entry.keys, beginsWithText))
+            if (isWanted (entry, wantedKinds) && std::ranges::any_of (entry.keys, beginsWithText))
             {
                 const bool isWholeKey = std::ranges::find (entry.keys, text) != entry.keys.end();
                 found.push_back ({ isWholeKey ? whole : beginning, &entry });
@@ -143,18 +148,18 @@ std::vector<Search::Found> Search::findFunctionsAndIndicators (const std::string
 }
 
 // Finds what a user may mean by the beginning of a code, a name or its initials. The best matches come first.
-Search::Matches Search::find (const std::string& typedText, int mask, size_t limit)
+Search::Matches Search::find (const std::string& typedText, int wantedKinds, size_t limit)
 {
     if (typedText.empty())
         return {};
     const auto text = upperCase (typedText);
-    auto found = findSecurities (text, mask);
-    const std::shared_lock lock (mutex);
-    std::ranges::copy (findFunctionsAndIndicators (text, mask), std::back_inserter (found));
+    auto found = findSecurities (text, wantedKinds);
+    const std::shared_lock lockOfFunctionsAndIndicators (mutex);
+    std::ranges::copy (findFunctionsAndIndicators (text, wantedKinds), std::back_inserter (found));
+    const auto bestFirst = [] (const Found& each) { return std::tie (each.match, each.entry->kind, each.entry->info.shortCode, each.entry); };
     const auto listedCount = std::min (limit, found.size());
-    const auto orderInList = [] (const Found& each) { return std::tie (each.match, each.entry->kind, each.entry->info.shortCode, each.entry); };
-    std::ranges::partial_sort (found, found.begin() + static_cast<ptrdiff_t> (listedCount), {}, orderInList);
-    Matches matches { {}, found.size() };
+    std::ranges::partial_sort (found, found.begin() + static_cast<ptrdiff_t> (listedCount), {}, bestFirst);
+    Matches matches { .best = {}, .count = found.size() };
     for (const auto& each : found | std::views::take (listedCount))
         matches.best.push_back (each.entry->info);
     return matches;

@@ -17,9 +17,9 @@ public:
 
     enum class Kind { stocks, indices, blocks, functions, indicators };              // among equally good matches, the first kind comes first
 
-    // `mask` says which kinds are wanted, and `limit` how many matches.
+    // `wantedKinds` has a bit for each kind to find, and `limit` says how many matches are listed.
     struct Matches { std::vector<v1::ObjInfo> best; size_t count = 0; };             // count: also of those beyond the limit
-    Matches find (const std::string& text, int mask, size_t limit);
+    Matches find (const std::string& text, int wantedKinds, size_t limit);
     void prepare();
     void setEntries (Kind kind, const std::vector<std::string>& shortCodes, const std::vector<std::string>& names);
 
@@ -36,12 +36,12 @@ private:
     struct Found { Match match; const Entry* entry; };
 
     static Match matchOf (const Key& key, const std::string& typedText);
-    static bool isWanted (const Entry& entry, int mask);
+    static bool isWanted (const Entry& entry, int wantedKinds);
     static Entry entryOf (Kind kind, const std::string& shortCode, const std::string& name);
     Entry entryOf (const v1::ObjInfo& security) const;
     void addKeys (const Entry& entry);
-    std::vector<Found> findSecurities (const std::string& text, int mask);
-    std::vector<Found> findFunctionsAndIndicators (const std::string& text, int mask) const;
+    std::vector<Found> findSecurities (const std::string& text, int wantedKinds);
+    std::vector<Found> findFunctionsAndIndicators (const std::string& text, int wantedKinds) const;
 
     const market::Exchange& exchange;
     std::once_flag prepared;

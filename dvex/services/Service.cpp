@@ -19,16 +19,23 @@ TextCallback toTextCallback (JsonCallback callback) { return withSubject (std::m
 TextCallback toTextCallback (MarketCallback callback, bool shanghai) { return withSubject (std::move (callback), shanghai); }
 TextCallback toTextCallback (CodesCallback callback, std::vector<std::string> codes) { return withSubject (std::move (callback), std::move (codes)); }
 
-// Whether a JSON object is a table with a row for each of its keys. An object with a single member only wraps the content: {"data":...}.
-static bool isTable (const rapidjson::Value& object)
+// Whether a JSON value is an object that consists of several lists or objects, as a table consists of rows.
+static bool isTable (const rapidjson::Value& value)
 {
     const auto isRow = [] (const auto& member) { return member.value.IsObject() || member.value.IsArray(); };
-    return object.MemberCount() > 1 && std::all_of (object.MemberBegin(), object.MemberEnd(), isRow);
+    return value.IsObject() && value.MemberCount() > 1 && std::all_of (value.MemberBegin(), value.MemberEnd(), isRow);
 }
 
-// Empties a text that itself holds a JSON object or list. Other texts stay.
-static std::string emptiedText (const std::string& text)
+// Copies a text, a number, a truth value or null. A text that itself holds a JSON object or list becomes an empty one.
+static json::Value copyWithoutLists (const rapidjson::Value& value)
 {
+    if (value.IsBool())
+        return value.GetBool();
+    if (value.IsNumber())
+        return value.GetDouble();
+    if (! value.IsString())
+        return json::null();
+    const std::string text (value.GetString(), value.GetStringLength());
     if (text.starts_with ('{'))
         return "{}";
     return text.starts_with ('[') ? "[]" : text;
@@ -37,20 +44,15 @@ static std::string emptiedText (const std::string& text)
 // Empties all lists and tables of an answer, as if the exchange had found nothing.
 static json::Value emptied (const rapidjson::Value& value)
 {
-    if (value.IsNull())
-        return json::null();
-    if (value.IsBool())
-        return value.GetBool();
-    if (value.IsNumber())
-        return value.GetDouble();
-    if (value.IsString())
-        return emptiedText ({ value.GetString(), value.GetStringLength() });
     if (value.IsArray())
         return json::Array();
+    if (isTable (value))
+        return json::Object();
+    if (! value.IsObject())
+        return copyWithoutLists (value);
     json::Object object;
-    if (! isTable (value))
-        for (const auto& member : value.GetObject())
-            object.add (member.name.GetString(), emptied (member.value));
+    for (const auto& member : value.GetObject())
+        object.add (member.name.GetString(), emptied (member.value));
     return object;
 }
 
@@ -95,14 +97,14 @@ static std::optional<std::string> tryToCompute (const std::string& request, cons
 }
 
 // Computes the answer to a request, or changes it as a test of the program wants. Nothing: the request fails.
-static std::optional<std::string> findAnswer (const Outcome& wanted, const std::string& request, const Compute& compute, Library& library)
+static std::optional<std::string> findAnswer (const Outcome& testOutcome, const std::string& request, const Compute& compute, Library& library)
 {
-    if (wanted.kind == Outcome::Kind::failed)
+    if (testOutcome.kind == Outcome::Kind::failed)
         return {};
-    if (wanted.kind == Outcome::Kind::replaced)
-        return wanted.text;
+    if (testOutcome.kind == Outcome::Kind::replaced)
+        return testOutcome.text;
     auto answer = tryToCompute (request, compute, library);
-    if (answer && wanted.kind == Outcome::Kind::empty)
+    if (answer && testOutcome.kind == Outcome::Kind::empty)
         answer = emptied (json::parse (*answer)).text;
     return answer;
 }
@@ -110,18 +112,18 @@ static std::optional<std::string> findAnswer (const Outcome& wanted, const std::
 // Answers a request of the program later, on another thread.
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
-    const auto library = Library::running();
-    if (! library)
+    const auto running = Library::running();
+    if (! running)
         return;
-    auto reply = [request, callback = std::move (callback), compute = std::move (compute), &library = *library] (const Outcome& wanted)
+    auto reply = [request, callback = std::move (callback), compute = std::move (compute), &library = *running] (const Outcome& testOutcome)
     {
-        const auto answer = findAnswer (wanted, request, compute, library);
+        const auto answer = findAnswer (testOutcome, request, compute, library);
         if (callback && answer)
             callback (*answer, Status::data);
         else if (callback)
             callback ("", Status::failed);
     };
-    library->request (request, arguments, std::move (reply), server);
+    running->request (request, arguments, std::move (reply), server);
 }
 
 // Answers a request of the program with what `compute` returns, later and on a thread of the library.
@@ -196,11 +198,7 @@ void endIfServerStaysUnreachable (const std::shared_ptr<Subscription>& subscript
 Feed::Feed (std::string feedName, PushNews functionForNews)
     : name (std::move (feedName)), pushNews (std::move (functionForNews)) { all().push_back (this); }
 
-std::vector<Feed*>& Feed::all()
-{
-    static std::vector<Feed*> feeds;
-    return feeds;
-}
+std::vector<Feed*>& Feed::all() { static std::vector<Feed*> feeds; return feeds; }
 
 // Lets a callback receive what this feed pushes from now on.
 void Feed::subscribe (const Arguments& arguments, TextCallback callback)

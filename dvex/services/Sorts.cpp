@@ -124,42 +124,42 @@ private:
 static void sendRanking (const market::Exchange& exchange, const LabelExSort& label, const IBlockSort::Callback& callback, const Outcome& testOutcome)
 {
     const auto* block = exchange.findBlock (label.blockId);
-    if (block == nullptr || testOutcome.kind == Outcome::Kind::failed)
+    if (block == nullptr || wantsFailure (testOutcome))
         callback ({}, Status::failed);
-    else if (testOutcome.kind != Outcome::Kind::normal)
+    else if (wantsEmptyMessage (testOutcome))
         callback ({}, Status::data);
     else
         callback (sortMessage (exchange, rankMembers (exchange, block->members, label)), Status::data);
 }
 }
 
-using SortObject = service::Object<IBlockSort, LabelExSort>;
+using namespace service;
+using SortObject = Object<IBlockSort, LabelExSort>;
 
 // The object from which the program gets the order of a block's members. Null: the block is unknown, or the exchange isn't running.
 std::shared_ptr<IBlockSort> IBlockSort::get (const LabelExSort& label)
 {
-    const auto library = service::Library::running();
+    const auto library = Library::running();
     return library && library->exchange.findBlock (label.blockId) != nullptr ? std::make_shared<SortObject> (SortObject { {}, label }) : nullptr;
 }
 
 std::string IBlockSort::addCallback (Callback callback)
 {
     const auto& label = static_cast<SortObject*> (this)->label;
-    return service::addWatch<service::SortWatch> (service::sortKind, service::labelText (label), label, std::move (callback));
+    return addWatch<SortWatch> (sortKind, labelText (label), label, std::move (callback));
 }
 
 unsigned IBlockSort::removeCallback (const std::string& key)
 {
-    return service::removeWatch (service::sortKind, service::labelText (static_cast<SortObject*> (this)->label), key);
+    return removeWatch (sortKind, labelText (static_cast<SortObject*> (this)->label), key);
 }
 
-// Answers once with the present ranking of a block's members.
+// Sends the present ranking of a block's members to a callback, once.
 void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
-    if (const auto library = service::Library::running())
-        library->request ("IBlockSort::get_once", { service::labelText (label) },
-                          [=, &exchange = library->exchange] (const service::Outcome& testOutcome)
-                          { if (callback) service::sendRanking (exchange, label, callback, testOutcome); });
+    if (const auto library = Library::running())
+        library->request ("IBlockSort::get_once", { labelText (label) }, [=, &exchange = library->exchange] (const Outcome& testOutcome)
+                          { if (callback) sendRanking (exchange, label, callback, testOutcome); });
 }
 
 // The code and name of each member of a ranking, in its order. A failed subscription sends none.

@@ -82,7 +82,7 @@ private:
         if (receiverHasOldData)
             clearReceiver();
         previousClose = exchange.snapshot (code).quote.previousClose;
-        sharesSentAtPrice.clear();
+        forgetSentPrices();
         deliverPrices (takeUnsentPrices());
     }
 
@@ -96,7 +96,7 @@ private:
     void sendNewDay() override
     {
         previousClose = exchange.snapshot (code).quote.previousClose;
-        sharesSentAtPrice.clear();
+        forgetSentPrices();
         clearReceiver();
         sendChanges();
     }
@@ -114,6 +114,7 @@ private:
     // Tells the receiver to forget all prices that it has.
     void clearReceiver() { sendMessage ({ { label, previousClose, true } }); }
     void deliverPrices (std::vector<v1::stPriVol> prices) { sendMessage ({ { label, previousClose, false }, std::move (prices) }); }
+    void forgetSentPrices() { sharesSentAtPrice.clear(); }
     void sendMessage (norvek::PriceMessage message) { send ({ std::make_shared<norvek::PriceMessage> (std::move (message)) }, Status::data); }
 
     uint64_t changeCount() const override { return exchange.changeCount (code); }
@@ -123,35 +124,20 @@ private:
 };
 }
 
-using TickObject = service::Object<ITick, std::string>;
-using PriceObject = service::Object<IPriVol, std::string>;
+using namespace service;
 
-std::shared_ptr<ITick> ITick::get (const std::string& code) { return service::findObject<ITick> (code); }
-
-std::string ITick::addCallback (Callback callback)
-{
-    return service::addWatch<service::TickWatch> (service::tickKind, static_cast<TickObject*> (this)->label, std::move (callback));
-}
-
-unsigned ITick::removeCallback (const std::string& key)
-{
-    return service::removeWatch (service::tickKind, static_cast<TickObject*> (this)->label, key);
-}
+// The trades of a security on the present day.
+std::shared_ptr<ITick> ITick::get (const std::string& code) { return findObject<ITick> (code); }
+std::string ITick::addCallback (Callback callback) { return addWatch<TickWatch> (tickKind, labelOf (*this), std::move (callback)); }
+unsigned ITick::removeCallback (const std::string& key) { return removeWatch (tickKind, labelOf (*this), key); }
 
 ITick::TickHead ITick::to_tickhead (const norvek::Ticks& ticks) { return ticks.message ? ticks.message->head : TickHead(); }
 std::vector<v1::Tick> ITick::to_tick (const norvek::Ticks& ticks) { return ticks.message ? ticks.message->ticks : std::vector<v1::Tick>(); }
 
-std::shared_ptr<IPriVol> IPriVol::get (const std::string& code) { return service::findObject<IPriVol> (code); }
-
-std::string IPriVol::addCallback (Callback callback)
-{
-    return service::addWatch<service::PriceWatch> (service::priceKind, static_cast<PriceObject*> (this)->label, std::move (callback));
-}
-
-unsigned IPriVol::removeCallback (const std::string& key)
-{
-    return service::removeWatch (service::priceKind, static_cast<PriceObject*> (this)->label, key);
-}
+// The prices at which a security was traded on the present day.
+std::shared_ptr<IPriVol> IPriVol::get (const std::string& code) { return findObject<IPriVol> (code); }
+std::string IPriVol::addCallback (Callback callback) { return addWatch<PriceWatch> (priceKind, labelOf (*this), std::move (callback)); }
+unsigned IPriVol::removeCallback (const std::string& key) { return removeWatch (priceKind, labelOf (*this), key); }
 
 IPriVol::PriVolHead IPriVol::to_pvhead (const norvek::PriceVolume& prices) { return prices.message ? prices.message->head : PriVolHead(); }
 std::vector<v1::stPriVol> IPriVol::to_privol (const norvek::PriceVolume& prices)

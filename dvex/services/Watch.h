@@ -7,6 +7,10 @@
 
 namespace service
 {
+// What a test of the program wants to be sent instead of the true data.
+inline bool wantsFailure (const Outcome& testOutcome) { return testOutcome.kind == Outcome::Kind::failed; }
+inline bool wantsEmptyMessage (const Outcome& testOutcome) { return testOutcome.kind != Outcome::Kind::normal && ! wantsFailure (testOutcome); }
+
 template <typename Message> class Watch : public Callback<const Message&, Status>
 {
 public:
@@ -69,10 +73,9 @@ private:
     // Sends all data. An empty message comes first if the server can't be reached, or if a test wants one.
     void sendFirstMessage (const Outcome& testOutcome)
     {
-        const bool isServerReached = testOutcome.kind != Outcome::Kind::failed && ! library.connection.isBlocked();
-        if (! isServerReached)
+        if (library.connection.isBlocked() || wantsFailure (testOutcome))
             sendEmptyMessageFirst (Status::failed);
-        else if (testOutcome.kind != Outcome::Kind::normal)
+        else if (wantsEmptyMessage (testOutcome))
             sendEmptyMessageFirst (Status::data);
         else
             sendAll();
@@ -131,6 +134,9 @@ inline std::vector<v1::HisQuote>::const_iterator firstUnsent (const std::vector<
 // The object that `get` returns: the interface has no data of its own, so everything is in here.
 template <typename Interface, typename Label> struct Object : Interface { Label label; };
 
+// The code of the security whose data an object brings.
+template <typename Interface> const std::string& labelOf (Interface& object) { return static_cast<Object<Interface, std::string>&> (object).label; }
+
 // The object with which the program subscribes to live data of a security. Null: the security is unknown.
 template <typename Interface> std::shared_ptr<Interface> findObject (const std::string& code)
 {
@@ -142,15 +148,16 @@ template <typename Interface> std::shared_ptr<Interface> findObject (const std::
     return object;
 }
 
-// Subscribes a callback to live data, and returns the key that ends the subscription. If the library has ended, the key is of no use.
+// Subscribes a callback to live data, and returns the key that ends the subscription.
 template <typename WatchType, typename... MoreArguments>
-std::string addWatch (const std::string& kind, const std::string& label, MoreArguments&&... arguments)
+std::string addWatch (const std::string& kind, const std::string& label, MoreArguments&&... argumentsOfWatch)
 {
+    const std::string keyOfNothing = kind + " ended";
     const auto library = Library::running();
     if (! library)
-        return kind + " ended";
+        return keyOfNothing;
     const auto key = kind + " " + label + " " + library->registrations.newKey();
-    const auto watch = std::make_shared<WatchType> (*library, kind, label, std::forward<MoreArguments> (arguments)...);
+    const auto watch = std::make_shared<WatchType> (*library, kind, label, std::forward<MoreArguments> (argumentsOfWatch)...);
     library->registrations.add (key, watch);
     watch->sendAllSoon();
     return key;

@@ -49,7 +49,18 @@ Facts factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
 }
 }
 
-// What stands beside a ranking on the security that is chosen there: its bars, figures and articles, and what the ranking itself knows of it.
+// The day bars for a chart of 60 days, and those before it that its average of 20 days needs.
+static json::Array barsOfChart (const market::Exchange& exchange, const v1::ObjInfo& info)
+{
+    constexpr size_t shownDays = 60, averagedDays = 20;
+    const auto tomorrow = exchange.now() + market::secondsPerDay;
+    json::Array bars;
+    for (const auto& bar : exchange.bars (info.code, market::dayPeriod, shownDays + averagedDays, tomorrow, market::Adjustment::forward))
+        bars.add (dayRecord (bar, info));
+    return bars;
+}
+
+// What a page shows beside a ranking about the security that the user chose there.
 json::Value makeGlance (Library& library, const std::string& code, const std::string& ranking)
 {
     const auto& exchange = library.exchange;
@@ -57,17 +68,12 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
     if (info == nullptr)
         return json::Object();
 
-    constexpr size_t shownBars = 60, averagedBars = 20;                  // the average of the first shown bar needs earlier ones
-    const auto tomorrow = exchange.now() + market::secondsPerDay;
-    json::Array bars;
-    for (const auto& bar : exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, tomorrow, market::Adjustment::forward))
-        bars.add (dayRecord (bar, *info));
-    const ArticleChoice onThisSecurity { "all", std::vector { info->code } };
-    const auto articles = newestArticles (library, onThisSecurity, 0, 5).articles;
-    json::Object answer {
-        { "code", info->code }, { "name", info->name }, { "bars", bars }, { "facts", toJson (factsOf (exchange, *info)) },
-        { "articles", json::Array (articles | std::views::transform (articleCard)) },
-        { "background", json::Array (makeBackground (library, ranking, info->code) | std::views::transform (&FigureTable::toJson)) } };
+    constexpr int skippedArticles = 0, shownArticles = 5;
+    const ArticleChoice aboutSecurity { .kind = "all", .codes = std::vector { info->code } };
+    const auto articles = newestArticles (library, aboutSecurity, skippedArticles, shownArticles).articles;
+    json::Object answer { { "code", info->code }, { "name", info->name }, { "bars", barsOfChart (exchange, *info) } };
+    answer.add ("facts", toJson (factsOf (exchange, *info))).add ("articles", json::Array (articles | std::views::transform (articleCard)));
+    answer.add ("background", json::Array (makeBackground (library, ranking, info->code) | std::views::transform (&FigureTable::toJson)));
     if (const auto* industry = exchange.industryOf (info->code))
         answer.add ("industry", stockCard (exchange, industry->code));
     return answer;

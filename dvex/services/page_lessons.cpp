@@ -8,8 +8,8 @@
 #include "market/ChartRecords.h"
 #include "market/Northbound.h"
 #include "market/ShareFigures.h"
-#include "services/PageFigures.h"
 #include "services/Pools.h"
+#include "services/Rankings.h"
 
 namespace service
 {
@@ -60,17 +60,17 @@ static json::Array barsWithFigures (const Exchange& exchange, const v1::ObjInfo&
     return records;
 }
 
-// The day bars of a share for a chart that begins some trading days before `day`, and ends some trading days after it.
+// The day bars of a share for a chart: `barsUntilDay` bars up to `day`, and those of the `daysAfter` trading days after it.
 json::Value makeBars (Library& library, const std::string& code, int64_t day, int daysAfter, int barsUntilDay)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
-    const int middle = market::tradingDayNumber (day), first = middle - barsUntilDay + 1, last = middle + daysAfter;
-    const int daysUntilNow = market::tradingDayNumber (exchange.now()) - first + 1;
+    const int dayNumber = market::tradingDayNumber (day), today = market::tradingDayNumber (exchange.now());
+    const int daysUntilNow = barsUntilDay + (today - dayNumber);
     auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysUntilNow), exchange.now(), market::Adjustment::forward);
-    std::erase_if (bars, [last] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > last; });
+    std::erase_if (bars, [=] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > dayNumber + daysAfter; });
     return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysUntilNow));
 }
 
@@ -235,26 +235,31 @@ Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
 }
 }
 
-// An example for a lesson: five shares of an industry, of which one moved unlike the others.
+// The midnight of the trading day that lies `count` trading days before another.
+static int64_t tradingDayBefore (int64_t day, int count) { return market::midnightOf (market::tradingDayNumber (day) - count); }
+
+// A share in the lesson on unlike shares, with its closes of the latest days.
+static json::Object shareWithCloses (const Exchange& exchange, const v1::Dyna& quote, int64_t lastDay, size_t shownDays)
+{
+    const auto bars = exchange.dayBars (quote.code, shownDays, lastDay + market::secondsPerDay, market::Adjustment::forward);
+    const json::Array closes (bars | std::views::transform (&v1::HisQuote::close));
+    return { { "code", quote.code }, { "name", quote.name }, { "change", quote.changePercent }, { "closes", closes } };
+}
+
+// An example for a lesson: five shares of an industry, of which one, the outsider, moved unlike the others.
 json::Value makeGroup (Library& library)
 {
     constexpr int shownDays = 16, daysAfterExample = 5;
     const auto& exchange = library.exchange;
-    const auto lastDay = lastClosedDay (exchange);
-    const int lastDayNumber = market::tradingDayNumber (lastDay);
-    const auto exampleDay = market::midnightOf (lastDayNumber - daysAfterExample);
+    const auto lastDay = lastClosedDay (exchange), exampleDay = tradingDayBefore (lastDay, daysAfterExample);
     const auto group = findGroupWithOutsider (exchange, exampleDay);
     if (group.industry == nullptr)
         return json::Object();
     json::Array dates, shares;
     for (int daysAgo = shownDays - 1; daysAgo >= 0; --daysAgo)
-        dates.add (market::dateText (market::midnightOf (lastDayNumber - daysAgo)));
+        dates.add (market::dateText (tradingDayBefore (lastDay, daysAgo)));
     for (const auto& quote : group.quotes)
-    {
-        const auto bars = exchange.dayBars (quote.code, shownDays, lastDay + market::secondsPerDay, market::Adjustment::forward);
-        const json::Array closes (bars | std::views::transform (&v1::HisQuote::close));
-        shares.add (json::Object { { "code", quote.code }, { "name", quote.name }, { "change", quote.changePercent }, { "closes", closes } });
-    }
+        shares.add (shareWithCloses (exchange, quote, lastDay, shownDays));
     return json::Object { { "industry", stockCard (exchange, group.industry->code) }, { "day", market::dateText (exampleDay) },
                           { "odd", group.outsider }, { "dates", dates }, { "shares", shares } };
 }
@@ -272,9 +277,7 @@ std::vector<ScreeningStep> screenShares (const Exchange& exchange, int64_t day)
     for (const auto& [text, holds] : conditions)
     {
         std::erase_if (quotes, std::not_fn (holds));
-        steps.push_back ({ text, {} });
-        for (const auto& quote : quotes)
-            steps.back().codes.push_back (quote.code);
+        steps.push_back ({ text, codesOf (quotes) });
     }
     return steps;
 }
@@ -300,10 +303,9 @@ static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo&
 // The quote beside a share's minute chart. Trade is counted in lots.
 static json::Object quoteRecord (const v1::Dyna& quote, const v1::ObjInfo& info)
 {
-    return { { "open", quote.open }, { "high", quote.high }, { "low", quote.low }, { "last", quote.last },
-             { "change", quote.changePercent }, { "amplitude", quote.amplitude },
-             { "volume", quote.volume / info.sharesPerLot }, { "turnover", quote.turnover }, { "volumeRatio", quote.volumeRatio },
-             { "circulatingShares", quote.circulatingShares }, { "pe", quote.pe } };
+    return { { "open", quote.open }, { "high", quote.high }, { "low", quote.low }, { "last", quote.last }, { "change", quote.changePercent },
+             { "amplitude", quote.amplitude }, { "volume", quote.volume / info.sharesPerLot }, { "turnover", quote.turnover },
+             { "volumeRatio", quote.volumeRatio }, { "circulatingShares", quote.circulatingShares }, { "pe", quote.pe } };
 }
 
 // The share that was traded for the most money on a day.

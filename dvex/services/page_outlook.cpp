@@ -179,18 +179,19 @@ json::Array conceptsToday (const Exchange& exchange, const std::string& code)
     return json::Array (quotes | std::views::transform ([] (const v1::Dyna& quote) { return stockCard (quote); }));
 }
 
-// "2026年前三季度净利润3.20亿，同比增长12.00%。"
+// "2026年前三季度净利润3.20亿，同比增长12.00%。" After a change between profit and loss, there is no growth in percent.
 std::string profitText (const v1::Financial& figures)
 {
     const double profit = figures.supplement()->netProfit, growth = figures.profitGrowth;
-    const bool isProfit = profit > 0, isBetter = growth > 0;
-    const bool hasTurned = std::isnan (growth);          // a loss became a profit, or a profit a loss
-    if (hasTurned)
-        return periodText (figures) + (isProfit ? "扭亏为盈，净利润" : "由盈转亏，亏损") + moneyText (profit) + "。";
-    std::string change = isBetter ? "同比增长" : "同比下降";
-    if (! isProfit)
-        change = isBetter ? "同比减亏" : "同比多亏";
-    return periodText (figures) + (isProfit ? "净利润" : "亏损") + moneyText (profit) + "，" + change + percentText (growth) + "。";
+    const auto period = periodText (figures), money = moneyText (profit);
+    const bool hasGrowth = ! std::isnan (growth);
+    if (profit > 0 && hasGrowth)
+        return period + "净利润" + money + "，" + (growth > 0 ? "同比增长" : "同比下降") + percentText (growth) + "。";
+    if (profit > 0)
+        return period + "扭亏为盈，净利润" + money + "。";
+    if (hasGrowth)
+        return period + "亏损" + money + "，" + (growth > 0 ? "同比减亏" : "同比多亏") + percentText (growth) + "。";
+    return period + "由盈转亏，亏损" + money + "。";
 }
 
 // What a company earned, and how its price compares with that, beside the industry.

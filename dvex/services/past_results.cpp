@@ -96,23 +96,22 @@ const PurchaseCondition everyPurchase = [] (const market::Purchase&) { return tr
 // Picks each share on the days on which one kind of buyer bought it. Only purchases that meet the condition count.
 Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const PurchaseCondition& condition)
 {
-    const auto& buyers = library.exchange.buyers();
     Picks picks;
-    for (const auto& purchase : buyers.purchases (buyer, days.first, days.last, library.exchange.now()))
+    for (const auto& purchase : library.exchange.buyers().purchases (buyer, days.first, days.last, library.exchange.now()))
         if (condition (purchase))
             picks.push_back ({ purchase.code, purchase.day });
     return picks;
 }
 
-// Which purchases belong to the pool with this name. Each kind of buyer has two conditions, and names of his own for them.
+// Which purchases belong to a pool. The pools of executives, of trading seats and of the main force have names of their own for two conditions.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
-    using market::Purchase;
-    static const std::map<std::string, PurchaseCondition> conditions {
-        { "基础", everyPurchase }, { "综合优选", &Purchase::isBestChoice },
-        { "连续增持", &Purchase::meetsFirstCondition }, { "集中增持", &Purchase::meetsSecondCondition }, { "连续+集中", &Purchase::meetsAnyCondition },
-        { "短期", &Purchase::meetsFirstCondition }, { "中期", &Purchase::meetsSecondCondition }, { "短期+中期", &Purchase::meetsAnyCondition },
-        { "火速增持", &Purchase::meetsFirstCondition }, { "主导增持", &Purchase::meetsSecondCondition }, { "火速+主导", &Purchase::meetsAnyCondition } };
+    constexpr auto first = &market::Purchase::meetsFirstCondition, second = &market::Purchase::meetsSecondCondition;
+    constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
+    static const std::map<std::string, PurchaseCondition> conditions { { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
+        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },           // executives
+        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },           // trading seats
+        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };         // the main force
     const auto found = conditions.find (pool);
     return found != conditions.end() ? found->second : noPurchase;
 }
@@ -314,14 +313,6 @@ FindPicks searchForPurchases (Buyer buyer, const std::string& poolName)
     return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer, library, days, condition); });
 }
 
-// Makes a search for the past picks of a strategy that gave all these signals. Without signals, two usual ones are taken.
-FindPicks searchOfStrategy (StrategyPool pool, std::vector<std::string> signals)
-{
-    if (signals.empty())
-        signals = { "放量上攻", "趋势共振" };
-    return [=] (auto& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };
-}
-
 // Makes a search for the past picks of a strategy pool. The user's choice within the pool is a name, or a list of signals.
 FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
 {
@@ -333,7 +324,9 @@ FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
         return searchForPurchases (Buyer::seats, choice);
     if (pool == StrategyPool::mainForce)
         return searchForPurchases (Buyer::mainForce, choice);
-    return searchOfStrategy (pool, runtime::split (choice, ","));
+    const std::vector<std::string> usualSignals { "放量上攻", "趋势共振" }, chosenSignals = runtime::split (choice, ",");
+    const auto signals = chosenSignals.empty() ? usualSignals : chosenSignals;
+    return [=] (auto& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };
 }
 
 // Picks the shares that meet all conditions of the example for choosing shares by conditions, on the last day only.
@@ -435,7 +428,7 @@ static double changeIn20Days (const PastPick& pick) { return pick.outcome.change
 json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
 {
     const auto month = latestMonthWithResults (library);
-    const auto picks = pastPicksOf (library, "record " + strategyOrSignals, month, searchFor (strategyOrSignals));
+    const auto picks = pastPicksOf (library, "track record of " + strategyOrSignals, month, searchFor (strategyOrSignals));
     const auto comparison = compareWithIndex (library.exchange, *picks, month.lastClosed);
     auto worstFirst = *picks;
     std::ranges::stable_sort (worstFirst, {}, changeIn20Days);
@@ -448,22 +441,22 @@ json::Value makeTrackRecord (Library& library, const std::string& strategyOrSign
 
 using namespace service;
 
-// 历史战绩: the past picks of one signal, and what became of them.
+// 历史战绩: answers with the past picks of one signal, and what became of them.
 void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& start, const std::string& end, PastResultOrder order,
                                   bool descending, JsonCallback callback, int page, int pageSize)
 {
     const auto signal = runtime::decoded (name);
-    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", signal, { start, end, order, descending, page, pageSize }, std::move (callback),
-                     searchForSignals ({ signal }, withinOneDay));
+    const PageRequest request { start, end, order, descending, page, pageSize };
+    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", signal, request, std::move (callback), searchForSignals ({ signal }, withinOneDay));
 }
 
-// The past picks of a strategy pool, and what became of them.
+// Answers with the past picks of a strategy pool, and what became of them. The user's choice within the pool is a name, or a list of signals.
 void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encodedChoice, const std::string& start, const std::string& end,
                                     PastResultOrder order, bool descending, JsonCallback callback, int page, int pageSize)
 {
-    const auto choice = runtime::decoded (encodedChoice);
-    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", std::to_string (static_cast<int> (pool)) + " " + choice,
-                     { start, end, order, descending, page, pageSize }, std::move (callback), searchOfPool (pool, choice));
+    const auto choice = runtime::decoded (encodedChoice), nameOfList = std::to_string (static_cast<int> (pool)) + " " + choice;
+    const PageRequest request { start, end, order, descending, page, pageSize };
+    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", nameOfList, request, std::move (callback), searchOfPool (pool, choice));
 }
 
 // The past picks of the list that brings together what executives, trading seats and the main force bought.

@@ -208,6 +208,9 @@ struct OtherPools
     const std::set<std::string> choices;
 };
 
+// Joins two lists of names, such as "放量上攻,趋势共振". One of them may be empty.
+std::string joinLists (const std::string& a, const std::string& b) { return a.empty() || b.empty() ? a + b : a + "," + b; }
+
 // Writes the conditions of a request for the log: "{0:[],1:[],2:[2]}", with the kind of buyer before the colon.
 std::string writeConditions (const qzxg::StrategyPoolRequest& request)
 {
@@ -266,11 +269,10 @@ void qzxg::get (JsonCallback callback)
 void qzxg::subscribe (JsonCallback callback) { updates.subscribe (std::move (callback)); }
 void qzxg::unsubscribe() { updates.unsubscribe(); }
 
-// Answers with the shares in a strategy pool.
+// Answers with the shares in a pool: those that a strategy chose, or those that one kind of buyer bought.
 void qzxg::QZdata_getCeLueXuanGu (StrategyPool type, const StrategyPoolRequest& request, JsonCallback callback)
 {
-    const bool needsComma = ! request.signal.empty() && ! request.overlays.empty();
-    const auto signals = request.signal + (needsComma ? "," : "") + request.overlays;
+    const auto signals = joinLists (request.signal, request.overlays);
     const Arguments argumentsForLog { std::to_string (static_cast<int> (type)), runtime::decoded (signals), writeConditions (request) };
     answer ("qzxg::QZdata_getCeLueXuanGu", argumentsForLog, std::move (callback), [=] (Library& library)
     {

@@ -206,32 +206,30 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     listSoundShares (exchange, shares, table);
 }
 
-// A table for a share's page: what the company earned in former years, and what research expects of this year.
+// The row of a year: what the company earned, and by how many percent its profit grew. With a loss in one of the years, there is no such number.
+static FigureTable::Row rowOfYear (const market::AnnualReport& report, const market::AnnualReport& yearBefore)
+{
+    const bool hadNoLoss = report.profit > 0 && yearBefore.profit > 0;
+    const auto growth = valueIf (hadNoLoss, 100 * (report.profit / yearBefore.profit - 1));
+    return plainRow ({ std::to_string (report.year), report.income, report.profit, growth });
+}
+
+// A table for a share's page: what the company earned in each of the last five years, and what it is expected to earn in the next one.
 Background backgroundOfResults (Library& library, const std::string& code)
 {
-    const auto& exchange = library.exchange;
-    constexpr int yearsShown = 5;
-    const auto reports = exchange.annualReports (code, yearsShown + 1);         // the newest first; the oldest is only compared with
-    const auto expected = newestForecastOf (exchange, code);
+    constexpr size_t yearsShown = 5, yearsToCompare = yearsShown + 1;
+    const auto newestFirst = library.exchange.annualReports (code, yearsToCompare);
+    if (newestFirst.size() < yearsToCompare)
+        return {};
     FigureTable table;
     table.title = "年度业绩";
     table.columns = { { "年度" }, { "营业收入", Kind::number }, { "净利润", Kind::number }, { "净利同比", Kind::percent } };
+    const auto expected = newestForecastOf (library.exchange, code);
     const bool hasForecast = expected.profit != 0;
-    if (hasForecast && ! reports.empty())
-    {
-        const auto year = std::to_string (reports[0].year + 1) + "预期";
-        table.rows.push_back (plainRow ({ year, expected.income, expected.profit, orNull (100 * expected.growth) }));
-    }
-    for (size_t i = 0; i + 1 < reports.size(); ++i)
-    {
-        const auto& report = reports[i];
-        const double profitBefore = reports[i + 1].profit;
-        const bool hadNoLoss = profitBefore > 0 && report.profit > 0;
-        const auto growth = valueIf (hadNoLoss, 100 * (report.profit / profitBefore - 1));
-        table.rows.push_back (plainRow ({ std::to_string (report.year), report.income, report.profit, growth }));
-    }
-    if (table.rows.empty())
-        return {};
+    if (hasForecast)
+        table.rows.push_back (plainRow ({ std::to_string (expected.year) + "预期", expected.income, expected.profit, orNull (100 * expected.growth) }));
+    for (size_t year = 0; year < yearsShown; ++year)
+        table.rows.push_back (rowOfYear (newestFirst[year], newestFirst[year + 1]));
     return { table };
 }
 }

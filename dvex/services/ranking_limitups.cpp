@@ -129,43 +129,49 @@ void rankLimitUps (Library& library, const std::string&, FigureTable& table)
 }
 
 // The date of a limit-up, and by how many percent the share moved on the next day. Null: that day is still to come.
-static FigureTable::Row rowOfLimitUp (const v1::HisQuote& day, const v1::HisQuote* nextDay)
+static FigureTable::Row rowOfLimitUp (const v1::HisQuote& limitUp, const v1::HisQuote* nextDay)
 {
-    const auto date = market::dateText (day.time);
+    const auto date = market::dateText (limitUp.time);
     if (nextDay == nullptr)
         return plainRow ({ date, json::null(), json::null(), json::null() });
     const auto changeTo = [nextDay] (double price) { return orNull (100 * (price / nextDay->previousClose - 1)); };
     return plainRow ({ date, changeTo (nextDay->open), changeTo (nextDay->high), changeTo (nextDay->close) });
 }
 
+// The trading day after one of these days, or null if it is still to come.
+static const v1::HisQuote* findNextDay (const std::vector<v1::HisQuote>& days, const v1::HisQuote& day)
+{
+    const auto nextDay = std::ranges::upper_bound (days, day.time, {}, &v1::HisQuote::time);
+    return nextDay != days.end() ? &*nextDay : nullptr;
+}
+
+// "，次日上涨2次": how often a share rose on the day after a limit-up. Empty if no such day has come.
+static std::string textOnNextDays (const std::vector<v1::HisQuote>& limitUps, const std::vector<v1::HisQuote>& days)
+{
+    std::vector<v1::HisQuote> nextDays;
+    for (const auto& limitUp : limitUps)
+        if (const auto* nextDay = findNextDay (days, limitUp))
+            nextDays.push_back (*nextDay);
+    const auto risingCount = std::ranges::count_if (nextDays, [] (const v1::HisQuote& day) { return day.close > day.previousClose; });
+    return nextDays.empty() ? "" : "，次日上涨" + std::to_string (risingCount) + "次";
+}
+
 // A table for a share's page: on which days of the last year it closed at its upper limit, and how it moved on the day after each.
 Background backgroundOfLimitUps (Library& library, const std::string& code)
 {
     constexpr size_t rowsShown = 10;
-    const auto& exchange = library.exchange;
-    const auto& share = *exchange.find (code);
-    const auto days = exchange.dayBars (code, daysOfBackground, exchange.now() + market::secondsPerDay);
-    FigureTable table;
-    std::vector<v1::HisQuote> nextDays;
-    const v1::HisQuote* nextDay = nullptr;
-    for (const auto& day : days | std::views::reverse)
-    {
-        if (market::isLimitUp (day, share))
-        {
-            table.rows.push_back (rowOfLimitUp (day, nextDay));
-            if (nextDay != nullptr)
-                nextDays.push_back (*nextDay);
-        }
-        nextDay = &day;
-    }
-    if (table.rows.empty())
+    const auto& share = *library.exchange.find (code);
+    const auto tomorrow = library.exchange.now() + market::secondsPerDay;
+    const auto days = library.exchange.dayBars (code, daysOfBackground, tomorrow);
+    auto limitUps = days;
+    std::erase_if (limitUps, [&share] (const v1::HisQuote& day) { return ! market::isLimitUp (day, share); });
+    if (limitUps.empty())
         return {};
-    table.title = "近一年涨停" + std::to_string (table.rows.size()) + "次";
-    const auto risingCount = std::ranges::count_if (nextDays, [] (const v1::HisQuote& day) { return day.close > day.previousClose; });
-    if (! nextDays.empty())
-        table.title += "，次日上涨" + std::to_string (risingCount) + "次";
-    table.rows.resize (std::min (table.rows.size(), rowsShown));
+    FigureTable table;
+    table.title = "近一年涨停" + std::to_string (limitUps.size()) + "次" + textOnNextDays (limitUps, days);
     table.columns = { { "日期" }, { "次日开盘", Kind::percent }, { "次日最高", Kind::percent }, { "次日收盘", Kind::percent } };
+    for (const auto& limitUp : limitUps | std::views::reverse | std::views::take (rowsShown))
+        table.rows.push_back (rowOfLimitUp (limitUp, findNextDay (days, limitUp)));
     return { table };
 }
 }

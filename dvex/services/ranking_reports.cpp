@@ -14,7 +14,7 @@ namespace
 using market::Article;
 constexpr const char *tableOfNewest = "sd_reports", *tableOfRaisedRatings = "yb_up", *tableOfFirst = "yb_first", *poolOfPapers = "YanBaoCeLue";
 
-// The newest research papers, at least as many as a table shows. They are read day by day, until there are enough.
+// The newest research papers, as many as a table shows. They are read day by day, until there are enough.
 std::vector<Article> newestPapers (const market::Articles& articles, int64_t until)
 {
     constexpr int daysOfYear = 366;
@@ -26,6 +26,7 @@ std::vector<Article> newestPapers (const market::Articles& articles, int64_t unt
         std::ranges::move (articles.between (market::Subject::research, begin, end), std::back_inserter (papers));
         end = begin;
     }
+    papers.resize (std::min (papers.size(), maxTableRows));
     return papers;
 }
 
@@ -52,7 +53,7 @@ Selection selectRaisedRatings (const Library& library, int64_t until)
     std::vector<std::string> ratings (papers.size());
     market::parallelFor (papers.size(), [&] (size_t i) { ratings[i] = raisedRatingOf (library, papers[i]); });
     Selection selection { "评级上调", {} };
-    for (size_t i = 0; i < papers.size(); ++i)
+    for (size_t i = 0; i < papers.size() && selection.papers.size() < maxTableRows; ++i)
         if (! ratings[i].empty())
         {
             selection.papers.push_back (papers[i]);
@@ -71,9 +72,12 @@ Selection selectPapers (const Library& library, const std::string& kind, int64_t
     return { "研报", newestPapers (library.articles, until) };
 }
 
-// Adds the house with the most papers, how the shares moved since, and the company with the most papers.
-void addFacts (const market::Exchange& exchange, const std::vector<Article>& papers, std::vector<double> changes, FigureTable& table)
+// Adds the number of papers, the house with the most papers, how the shares moved since, and the company with the most papers.
+void addFacts (const market::Exchange& exchange, const Selection& selection, std::vector<double> changes, FigureTable& table)
 {
+    const auto& papers = selection.papers;
+    const auto firstDay = papers.empty() ? "" : "自" + dayText (papers.back().time);
+    table.facts.push_back ({ selection.title, std::to_string (papers.size()) + "篇", firstDay });
     if (papers.empty())
         return;
     const auto [house, papersOfHouse] = countNames (papers, &Article::source).front();
@@ -119,22 +123,16 @@ void addRatings (const std::vector<std::string>& ratings, FigureTable& table)
 }
 
 // Lists research papers, and how the prices of their shares moved since.
-void rankReports (Library& library, const std::string& kind, FigureTable& table)
+void rankReports (Library& library, const std::string& kindOfTable, FigureTable& table)
 {
-    const auto& exchange = library.exchange;
-    const bool isAlwaysUpToDate = kind == tableOfNewest;
-    const auto lastUpdate = isAlwaysUpToDate ? exchange.now() : Pool::find (poolOfPapers)->updateTime (library);
-    auto selection = selectPapers (library, kind, lastUpdate);
-    auto& papers = selection.papers;
-    papers.resize (std::min (papers.size(), maxTableRows));
-    const auto changes = priceChangesSince (papers, exchange);
-    listPapers (papers, changes, table);
-    if (kind == tableOfRaisedRatings)
+    const auto lastUpdate = kindOfTable == tableOfNewest ? library.exchange.now() : Pool::find (poolOfPapers)->updateTime (library);
+    const auto selection = selectPapers (library, kindOfTable, lastUpdate);
+    const auto changes = priceChangesSince (selection.papers, library.exchange);
+    listPapers (selection.papers, changes, table);
+    if (kindOfTable == tableOfRaisedRatings)
         addRatings (selection.ratings, table);
-    const auto count = std::to_string (papers.size()) + "篇";
-    table.facts = { { selection.title, count, papers.empty() ? "" : "自" + dayText (papers.back().time) } };
-    addFacts (exchange, papers, changes, table);
-    table.note = "最新" + count + "，截至" + dayText (lastUpdate) + market::clockText (lastUpdate);
+    addFacts (library.exchange, selection, changes, table);
+    table.note = "最新" + std::to_string (selection.papers.size()) + "篇，截至" + dayText (lastUpdate) + market::clockText (lastUpdate);
     table.picture = pictureOfMoves ("研报发布后至今的涨跌", changes);
 }
 
