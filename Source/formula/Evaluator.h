@@ -194,8 +194,8 @@ private:
     Value getQuote (const std::string& code, int field), getQuoteOrCapital (const std::string& code, int field);
     Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);
     std::shared_ptr<const CFormula> findReferencedFormula (const std::string& name) const;
-    void provideData (Evaluator& nested, const std::string& otherCode, int otherPeriod);
-    void runNested (Evaluator& nested, const CFormula& formula, std::span<const double> arguments);
+    void prepareRun (Evaluator& otherRun, const std::string& otherCode, int otherPeriod);
+    void runOtherFormula (Evaluator& otherRun, const CFormula& formula, std::span<const double> arguments);
     void moveSeriesTo (Evaluator& other) { other.barFields = std::move (barFields); other.seriesPool = std::move (seriesPool); }
     Value convertToOwnBars (const Series& output, const Evaluator& otherRun);
     using AlignedBars = std::vector<const v1::HisQuote*>;            // one of another security for each bar of this run

@@ -216,7 +216,7 @@ KernelCall Evaluator::makeKernelCall (Arguments arguments)
     return { .argument1 = inputs[0], .argument2 = inputs[1], .argument3 = inputs[2], .argument4 = inputs[3] };
 }
 
-// Finds the loop over all bars that computes a function. Some functions have a faster one for a series and a number, as in MA (CLOSE, 5).
+// Finds the kernel, a loop over all bars, that computes a function. Some functions have a faster one for a number, as in MA (CLOSE, 5).
 const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
     using enum Shape;

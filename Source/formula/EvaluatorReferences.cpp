@@ -239,29 +239,29 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     const auto otherFormula = findReferencedFormula (reference.formula);
     if (listener == nullptr || ! listener->mayRead (otherFormula->getName()))
         return {};
-    Evaluator nested (listener, store);
-    provideData (nested, reference.code, reference.period);
-    runNested (nested, *otherFormula, arguments);
+    Evaluator otherRun (listener, store);
+    prepareRun (otherRun, reference.code, reference.period);
+    runOtherFormula (otherRun, *otherFormula, arguments);
     const auto outputName = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;
-    const auto* output = findLine (nested.results, outputName);
+    const auto* output = findLine (otherRun.results, outputName);
     if (output == nullptr || ! output->data->isValid())
         return {};
     if (reference.readsBarBefore)
         delayByOneBar (*output->data);
-    return convertToOwnBars (output->data, nested);
+    return convertToOwnBars (output->data, otherRun);
 }
 
-// Prepares the run of another formula for a security. It fails if the security has no bars.
-void Evaluator::provideData (Evaluator& nested, const std::string& otherCode, int otherPeriod)
+// Prepares the run of another formula with the data of a security. It fails if the security has no bars.
+void Evaluator::prepareRun (Evaluator& otherRun, const std::string& otherCode, int otherPeriod)
 {
     const bool isSameSecurity = otherCode == code;
-    nested.code = otherCode;
-    nested.period = otherPeriod;
-    nested.security = isSameSecurity ? security : listener->getSecurityInfo (otherCode);
-    nested.extra = isSameSecurity ? extra : listener->getExtraSeries (otherCode);
-    nested.bars = getBars (otherCode, otherPeriod);
-    nested.barCount = static_cast<int> (nested.bars->size());
-    if (nested.barCount == 0)
+    otherRun.code = otherCode;
+    otherRun.period = otherPeriod;
+    otherRun.security = isSameSecurity ? security : listener->getSecurityInfo (otherCode);
+    otherRun.extra = isSameSecurity ? extra : listener->getExtraSeries (otherCode);
+    otherRun.bars = getBars (otherCode, otherPeriod);
+    otherRun.barCount = static_cast<int> (otherRun.bars->size());
+    if (otherRun.barCount == 0)
         throw Failure { dataMissing };
 }
 
@@ -277,14 +277,14 @@ std::shared_ptr<const CFormula> Evaluator::findReferencedFormula (const std::str
 }
 
 // Runs another formula. If it has the same bars, it borrows the series that were already computed for them, and gives them back.
-void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std::span<const double> arguments)
+void Evaluator::runOtherFormula (Evaluator& otherRun, const CFormula& otherFormula, std::span<const double> arguments)
 {
-    const bool hasSameBars = nested.bars == bars;
+    const bool hasSameBars = otherRun.bars == bars;
     if (hasSameBars)
-        moveSeriesTo (nested);
-    const int errorCode = nested.runWith (nestedFormula, *context, arguments);
+        moveSeriesTo (otherRun);
+    const int errorCode = otherRun.runWith (otherFormula, *context, arguments);
     if (hasSameBars)
-        nested.moveSeriesTo (*this);
+        otherRun.moveSeriesTo (*this);
     if (errorCode != 0)
         throw Failure { errorCode };
 }
