@@ -14,13 +14,7 @@ FormulaChange::FormulaChange (CFormulaMgr& storeToChange) : store (storeToChange
                                   formula->isCommon, formula->changed, formula->modifiedTime });
 }
 
-FormulaChange::~FormulaChange()
-{
-    if (! isFinished)
-        takeBack();
-}
-
-// Saves all files of the user. The largest comes last, because on a full disk only the small ones could be restored.
+// Saves the user's formulas and his settings for them, and tells the rest of the program about the change.
 bool FormulaChange::save()
 {
     if (! write ({ &CFormulaMgr::saveCommonFormulas, &CFormulaMgr::saveCustomParams, &CFormulaMgr::saveCustomFormulas }))
@@ -30,20 +24,20 @@ bool FormulaChange::save()
     return true;
 }
 
-// Writes files one after the other. If one can't be written, takes the change back, and restores the files that were written before.
+// Writes files one after the other. If one can't be written, takes the change back, and writes the earlier files again without it.
 bool FormulaChange::write (std::initializer_list<Writer> writers)
 {
-    std::vector<Writer> writtenFiles;
+    std::vector<Writer> earlierWriters;
     for (const auto& writeFile : writers)
     {
         if (! writeFile (store))
         {
             failure = "公式未能保存：" + safe_file::getReason (errno);
             takeBack();
-            restoreFiles (writtenFiles);
+            writeAgain (earlierWriters);
             return false;
         }
-        writtenFiles.push_back (writeFile);
+        earlierWriters.push_back (writeFile);
     }
     isFinished = true;
     return true;

@@ -7,9 +7,9 @@ class FormulaChange
 {
 public:
     explicit FormulaChange (CFormulaMgr& store);
-    ~FormulaChange();                                 // takes back what wasn't saved
+    ~FormulaChange() { if (! isFinished) takeBack(); }
 
-    bool save();                                      // every file of the user; false: all is as before
+    bool save();                                      // all files, the largest last: a full disk may not take it again; false: all is as before
     bool saveCommonList() { return write ({ &CFormulaMgr::saveCommonFormulas }); }       // when nothing but isCommon of formulas has changed
     std::string getFailure() const { return failure; }       // why nothing was saved, for the user
 
@@ -26,7 +26,7 @@ private:
 
     bool write (std::initializer_list<Writer> writers);
     void takeBack();
-    void restoreFiles (const std::vector<Writer>& writers) { for (const auto& writeFile : writers) writeFile (store); }
+    void writeAgain (const std::vector<Writer>& writers) { for (const auto& writeFile : writers) writeFile (store); }
 
     CFormulaMgr& store;
     std::vector<Former> formerStates;

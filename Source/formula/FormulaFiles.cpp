@@ -93,8 +93,6 @@ std::shared_ptr<CFormula> CFormulaMgr::readShippedFormula (const std::string& na
     return shipped.getFormula (name);
 }
 
-bool CFormulaMgr::loadFile (const std::string& path) { return readArchive (path, &CFormulaMgr::readFormulas) == safe_file::Reading::done; }
-
 // Writes a file of the store. If the file that is there is damaged, it is kept under another name.
 bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) const
 {

@@ -89,10 +89,6 @@ CFormulaMgr::Formulas CFormulaMgr::collect (const std::function<bool (const CFor
     return result;
 }
 
-CFormulaMgr::Formulas CFormulaMgr::getAllFormulas() const { return collect ([] (auto&) { return true; }); }
-
-CFormulaMgr::Formulas CFormulaMgr::collectCommonFormulas() const { return collect ([] (auto& formula) { return formula.isCommon; }); }
-
 CFormulaMgr::Formulas CFormulaMgr::collectMainChartIndicators() const
 {
     return collect ([] (auto& formula) { return formula.formulaType == formula_types::indicator && formula.onMainChart; });
@@ -157,8 +153,6 @@ std::vector<std::string> CFormulaMgr::getGroupNames() const
     return { names.begin(), names.end() };
 }
 
-bool CFormulaMgr::hasGroup (const std::string& group) const { return groupCatalogue.contains (group); }
-
 // What the program's services say about a formula; null if they don't know it. A formula that also has a short name is found by either name.
 const FormulaIdRecord* CFormulaMgr::findIdRecord (const std::string& name) const
 {
@@ -197,25 +191,25 @@ bool CFormulaMgr::isMinuteChartFormula (const std::string& name)
     return std::ranges::any_of (minuteFormulas, isSame);
 }
 
-// Whether a formula still has the text and the parameters with which it came with the program. Only the steps of its parameters may differ.
-bool CFormulaMgr::hasShippedText (const CFormula& formula) const
-{
-    if (formula.isSystem)                             // nobody can change it
-        return true;
-    const auto shipped = shippedFormulas.find (formula.getName());
-    if (shipped == shippedFormulas.end())
-        return false;
+static std::string trimEnd (const std::string& text) { return text.substr (0, text.find_last_not_of (" \r\n\t") + 1); }
 
-    const auto trimEnd = [] (const std::string& text) { return text.substr (0, text.find_last_not_of (" \r\n\t") + 1); };
-    const auto isSame = [] (const FormulaParam& a, const FormulaParam& b)
-    {
-        return a.name == b.name && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;     // NOLINT: exactly
-    };
-    return trimEnd (formula.getSource()) == trimEnd (shipped->second->getSource())
-        && std::ranges::equal (formula.params, shipped->second->params, isSame);
+// Whether two parameters have the same name, the same default value and the same limits.
+static bool isSameParam (const FormulaParam& a, const FormulaParam& b)
+{
+    return a.name == b.name && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;         // NOLINT: exactly
 }
 
-void CFormulaMgr::setFormulaIdRecords (std::vector<FormulaIdRecord> records) { formulaIdRecords = std::move (records); }
+// Whether a formula still has the text and the parameters with which it came with the program.
+bool CFormulaMgr::hasShippedText (const CFormula& formula) const
+{
+    if (formula.isSystem)
+        return true;
+    const auto found = shippedFormulas.find (formula.getName());
+    if (found == shippedFormulas.end())
+        return false;
+    const CFormula& shipped = *found->second;
+    return trimEnd (formula.getSource()) == trimEnd (shipped.getSource()) && std::ranges::equal (formula.params, shipped.params, isSameParam);
+}
 
 // The named combinations of indicators. An empty catalogue changes nothing.
 void CFormulaMgr::setGroupCatalogue (std::map<std::string, std::vector<std::string>> catalogue)
@@ -297,9 +291,4 @@ bool CFormulaMgr::removeTreeItem (const std::string& item, int categoryId)
     if (exists)
         std::erase (groupTree[categoryId].items, item);
     return exists;
-}
-
-bool CFormulaMgr::renameTreeItem (const std::string& oldItem, const std::string& newItem, int categoryId)
-{
-    return removeTreeItem (oldItem, categoryId) && addTreeItem (newItem, categoryId);
 }

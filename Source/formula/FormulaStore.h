@@ -39,15 +39,16 @@ public:
     // Shipped formulas, the user's, the common list and the parameters. A missing user's file is a fresh installation.
     bool loadFormulas();
     bool hasReadAll() const { return allRead; }       // else formulas named in the user's settings may still come back
-    bool loadFile (const std::string& path);                                          // false: missing or damaged, what was read stays
+    // Adds the formulas of a file. False if it is missing or damaged; what could be read stays.
+    bool loadFile (const std::string& path) { return readArchive (path, &CFormulaMgr::readFormulas) == safe_file::Reading::done; }
     bool writeFormulaFile (const std::string& path, bool systemFormulas = false) const;
     bool saveCustomFormulas();
     bool saveCustomParams();
     bool saveCommonFormulas();
 
     std::shared_ptr<CFormula> getFormula (const std::string& name) const;
-    std::vector<std::shared_ptr<CFormula>> getAllFormulas() const;                    // by name
-    std::vector<std::shared_ptr<CFormula>> collectCommonFormulas() const;
+    std::vector<std::shared_ptr<CFormula>> getAllFormulas() const { return collect ([] (auto&) { return true; }); }         // by name
+    std::vector<std::shared_ptr<CFormula>> collectCommonFormulas() const { return collect ([] (auto& formula) { return formula.isCommon; }); }
     std::vector<std::shared_ptr<CFormula>> collectMainChartIndicators() const;
     std::vector<std::shared_ptr<CFormula>> collectFormulasOfTypeAndGroup (int type, const std::string& groupText) const;
     std::vector<std::shared_ptr<CFormula>> searchFormulas (const std::string& keyword, bool all) const;   // shortest name first
@@ -57,7 +58,7 @@ public:
 
     std::vector<std::shared_ptr<CFormula>> getFormulasOfGroup (const std::string& group) const;
     std::vector<std::string> getGroupNames() const;
-    bool hasGroup (const std::string& group) const;
+    bool hasGroup (const std::string& group) const { return groupCatalogue.contains (group); }
 
     std::string getFormulaId (const std::string& name) const;                         // "0" without one
     int getFormulaLevel (const std::string& name) const;                              // bits of the account levels that may use it
@@ -65,7 +66,7 @@ public:
     static bool isMinuteChartFormula (const std::string& name);
 
     // Set once at start by the shell.
-    void setFormulaIdRecords (std::vector<FormulaIdRecord> records);
+    void setFormulaIdRecords (std::vector<FormulaIdRecord> records) { formulaIdRecords = std::move (records); }
     void setGroupCatalogue (std::map<std::string, std::vector<std::string>> catalogue);    // an empty one changes nothing
 
     std::shared_ptr<CFormula> readShippedFormula (const std::string& name) const;
@@ -80,7 +81,7 @@ public:
     std::vector<std::string> getTreeItems (int categoryId) const;
     bool addTreeItem (const std::string& item, int categoryId);
     bool removeTreeItem (const std::string& item, int categoryId);
-    bool renameTreeItem (const std::string& oldItem, const std::string& newItem, int categoryId);
+    bool renameTreeItem (const std::string& from, const std::string& to, int id) { return removeTreeItem (from, id) && addTreeItem (to, id); }
 
     std::function<void()> onFormulasChanged;          // after a change by the user
 

@@ -2,6 +2,8 @@
 
 #include <map>
 
+static std::string_view withoutByteOrderMark (std::string_view text) { return text.starts_with ("\xef\xbb\xbf") ? text.substr (3) : text; }
+
 // Whether a formula's text file begins with a property, such as "group: ...". Its name consists of small letters.
 static bool beginsWithProperty (std::string_view text)
 {
@@ -10,7 +12,7 @@ static bool beginsWithProperty (std::string_view text)
 }
 
 // Removes the first line from a text, and returns it.
-static std::string_view takeLine (std::string_view& text)
+static std::string_view removeFirstLine (std::string_view& text)
 {
     const auto line = text.substr (0, text.find ('\n'));
     text.remove_prefix (std::min (line.size() + 1, text.size()));
@@ -25,36 +27,42 @@ static int getFormulaType (std::string_view type)
     return type == "trading" ? formula_types::trading : formula_types::indicator;
 }
 
-// Makes a formula of a text file. The file begins with properties, one a line, such as "group: ..." or "main: yes", which draws the formula over the
-// candles. An empty line and the source follow. The properties may also be missing.
+// Adds a property that is written as "name: value".
+static void addProperty (auto& properties, std::string_view line)
+{
+    const size_t colon = line.find (": ");
+    properties[std::string (line.substr (0, colon))] = line.substr (colon + 2);
+}
+
+static std::shared_ptr<CFormula> makeFormula (const std::string& name, std::string_view source, auto& properties)
+{
+    auto formula = makeFormula (getFormulaType (properties["type"]));
+    formula->setName (name);
+    formula->setGroupText (properties["group"]);
+    formula->setDescription (properties["note"]);
+    formula->setSource (std::string (source));
+    if (properties["main"] == "yes")
+        formula->setOnMainChart (true);
+    return formula;
+}
+
+// Reads the text file of a formula: lines with properties such as "group: ...", an empty line, and the source.
 FormulaText readFormulaText (const std::string& name, const std::string& text)
 {
-    constexpr std::string_view byteOrderMark = "\xef\xbb\xbf";
-    std::string_view rest = text;
-    if (rest.starts_with (byteOrderMark))
-        rest.remove_prefix (byteOrderMark.size());
-
     FormulaText result;
     std::map<std::string, std::string> properties;
-    for (; beginsWithProperty (rest); ++result.linesAboveSource)
+    std::string_view source = withoutByteOrderMark (text);
+    while (beginsWithProperty (source))
     {
-        const auto property = takeLine (rest);
-        const size_t colon = property.find (": ");
-        properties[std::string (property.substr (0, colon))] = property.substr (colon + 2);
-    }
-    if (rest.starts_with ('\n'))
-    {
-        takeLine (rest);
+        addProperty (properties, removeFirstLine (source));
         ++result.linesAboveSource;
     }
-
-    result.formula = makeFormula (getFormulaType (properties["type"]));
-    result.formula->setName (name);
-    result.formula->setGroupText (properties["group"]);
-    result.formula->setDescription (properties["note"]);
-    result.formula->setSource (std::string (rest));
-    if (properties["main"] == "yes")
-        result.formula->setOnMainChart (true);
+    if (source.starts_with ('\n'))
+    {
+        removeFirstLine (source);
+        ++result.linesAboveSource;
+    }
+    result.formula = makeFormula (name, source, properties);
     result.dayOnly = properties["period"] == "day";
     return result;
 }

@@ -1,5 +1,4 @@
-// A formula as a text file: lines "main: yes", "group: ...", "period: day", "type: selection", "note: ...", an empty line,
-// then the source.
+// A formula as a text file: lines "main: yes", "group: ...", "period: day", "type: selection", "note: ...", an empty line, then the source.
 #pragma once
 
 #include "formula/Formula.h"

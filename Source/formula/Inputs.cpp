@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 
 namespace {
 
@@ -77,22 +76,29 @@ bool readDeclaration (Scanner& scanner, Declaration& declaration)
     return lookAhead (scanner) == Token::semicolon || lookAhead (scanner) == Token::end;
 }
 
+// Whether this token, the last one that was read, begins an INPUT statement.
+bool beginsInput (const Token& token, const Scanner& scanner)
+{
+    return token.kind == Token::name && findKeyword (token.word) == Keyword::input && lookAhead (scanner) == Token::colon;
+}
+
 // The INPUT statements of a formula's text. Nothing if one of them is incomplete or can't be read.
 std::optional<std::vector<Declaration>> findDeclarations (const std::string& source)
 {
     std::vector<Declaration> found;
     Scanner scanner (source);
     bool isStatementStart = true;
-    for (Token token = scanner.next(); token.kind != Token::end; token = scanner.next())
+    Token token = scanner.next();
+    while (token.kind != Token::end)
     {
-        const bool isInput = token.kind == Token::name && findKeyword (token.word) == Keyword::input;
-        if (isStatementStart && isInput && lookAhead (scanner) == Token::colon)
+        if (isStatementStart && beginsInput (token, scanner))
         {
             found.push_back ({ .start = token.position });
             if (! readDeclaration (scanner, found.back()))
                 return {};
         }
         isStatementStart = token.kind == Token::semicolon;
+        token = scanner.next();
     }
     return found;
 }
@@ -147,16 +153,16 @@ std::optional<std::vector<FormulaParam>> readInputs (const std::string& source)
     return params;
 }
 
-// Replaces the INPUT statements of a formula's text by one for these parameters. It begins at the end, so that earlier statements keep their places.
+// Replaces the INPUT statements of a formula's text by a single one for these parameters.
 std::string replaceInputs (const std::string& source, const std::vector<FormulaParam>& params)
 {
-    const auto declarations = findDeclarations (source);
-    if (! declarations || declarations->empty())
+    const auto statements = findDeclarations (source).value_or (std::vector<Declaration>());
+    if (statements.empty())
         return source;
     std::string result = source;
-    const auto& first = declarations->front();
-    for (const auto& other : *declarations | std::views::drop (1) | std::views::reverse)
-        eraseStatement (result, other);
+    for (size_t last = statements.size() - 1; last > 0; --last)
+        eraseStatement (result, statements[last]);
+    const auto& first = statements.front();
     if (params.empty())
         eraseStatement (result, first);
     else

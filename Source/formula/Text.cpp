@@ -39,12 +39,13 @@ char getInitialOfCommonCharacter (unsigned code)
     return std::ranges::find_if (ranges, [&] (auto& range) { return code < range.end; })->letter;
 }
 
-// The first letter of a rare Chinese character's reading. GBK has these characters in rows of 94.
+// The first letter of a rare Chinese character's reading. Its code in GBK consists of a row and a column.
 char getInitialOfRareCharacter (unsigned code)
 {
-    const unsigned row = code / 256 - 0xD8, column = code % 256 - 0xA1;
+    constexpr unsigned firstRow = 0xD8, firstColumn = 0xA1, columnCount = 94;
+    const unsigned row = code / 256, column = code % 256;
     const std::string_view initials = SecondLevelInitials;
-    const size_t place = row * 94 + column;
+    const size_t place = (row - firstRow) * columnCount + (column - firstColumn);
     return place < initials.size() ? initials[place] : noInitial;
 }
 
@@ -139,10 +140,8 @@ static std::string replaceAmbiguousCharacters (std::string_view text)
     return result;
 }
 
-static unsigned getGbkCode (const std::string& gbk, size_t place)
-{
-    return static_cast<uint8_t> (gbk[place]) * 256u + static_cast<uint8_t> (gbk[place + 1]);
-}
+static unsigned toUnsigned (char byte) { return static_cast<uint8_t> (byte); }
+static unsigned getGbkCode (const std::string& gbk, size_t place) { return toUnsigned (gbk[place]) * 256 + toUnsigned (gbk[place + 1]); }
 
 // The first letters of a Chinese name's reading, by which users find it: ZGYH for 中国银行. Latin letters and digits stay, in capitals.
 std::string toPinyinInitials (std::string_view text, size_t maxLetters)

@@ -28,7 +28,8 @@ constexpr Entry<Keyword> keywords[] {
     { "DATA5", Keyword::otherSecurity }, { "DATA6", Keyword::otherSecurity }, { "DATA7", Keyword::otherSecurity },
     { "DATA8", Keyword::otherSecurity }, { "DATA9", Keyword::otherSecurity }, { "DATA10", Keyword::otherSecurity } };
 
-constexpr Entry<int> colours[] { { "RED", 0xff0000 }, { "GREEN", 0x00ff00 }, { "BLUE", 0x0000ff }, { "BLACK", 0x000001 },
+constexpr int black = 0x000001;                       // 0 has another meaning for the signals of a trading system
+constexpr Entry<int> colours[] { { "RED", 0xff0000 }, { "GREEN", 0x00ff00 }, { "BLUE", 0x0000ff }, { "BLACK", black },
     { "WHITE", 0xffffff }, { "GRAY", 0x808080 }, { "YELLOW", 0xffff00 }, { "CYAN", 0x00ffff }, { "MAGENTA", 0xff00ff },
     { "BROWN", 0x800000 } };
 
@@ -80,10 +81,11 @@ int getLineStyle (std::string_view word)
 // The colour with this name, such as RED or FF66CC. What can't be read is black.
 int getColour (std::string_view name)
 {
-    constexpr int notNamed = 0, black = 0x000001;     // 0 has another meaning for the signals of a trading system
-    int colour = find (colours, name, notNamed);
-    if (colour != notNamed)
-        return colour;
+    constexpr int notFound = 0;
+    const int namedColour = find (colours, name, notFound);
+    if (namedColour != notFound)
+        return namedColour;
+    int colour = 0;
     const char* end = name.data() + name.size();
     const auto result = std::from_chars (name.data(), end, colour, 16);
     const bool isReadable = result.ec == std::errc() && result.ptr == end;
@@ -103,7 +105,7 @@ bool isAttribute (std::string_view word)
         || std::any_of (valueWords.begin(), valueWords.end(), [&] (auto& entry) { return word.starts_with (entry.prefix); });
 }
 
-// Changes how an output is drawn as a word behind it in the formula says, such as COLORRED, STICK or LINETHICK2.
+// Changes how an output is drawn, as a word such as COLORRED, STICK or LINETHICK2 says.
 void applyAttribute (std::string_view word, OutputAttributes& output)
 {
     const int style = getLineStyle (word);
@@ -113,8 +115,8 @@ void applyAttribute (std::string_view word, OutputAttributes& output)
         output.colour = getColour (word.substr (colourPrefix.size()));
     else if (word == "NOAXIS")
         output.option |= OutputAttributes::noAxis;
-
-    for (const auto& kind : valueWords)
-        if (word.starts_with (kind.prefix))
-            kind.apply (output, readValue (word, kind));
+    else
+        for (const auto& kind : valueWords)
+            if (word.starts_with (kind.prefix))
+                kind.apply (output, readValue (word, kind));
 }

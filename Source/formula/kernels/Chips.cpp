@@ -70,8 +70,8 @@ void Winner_Calc::addHoldings (const v1::HisQuote& bar, double newHoldings)
     const int first = findBucketFrom (bar.low);
     const int bucketsOfBar = std::max (toWholeBuckets ((bar.high - bar.low) / bucketWidth), 1);
     const int end = std::min (first + bucketsOfBar, bucketCount);
-    for (int k = first; k < end; ++k)
-        holdings[static_cast<size_t> (k)] += newHoldings / bucketsOfBar;
+    for (int bucket = first; bucket < end; ++bucket)
+        holdings[static_cast<size_t> (bucket)] += newHoldings / bucketsOfBar;
     totalHoldings += newHoldings;
     lowestBucket = std::min (lowestBucket, first);
     highestBucket = std::max (highestBucket, end - 1);
@@ -81,7 +81,7 @@ void Winner_Calc::addHoldings (const v1::HisQuote& bar, double newHoldings)
 double Winner_Calc::getWinner (double price) const
 {
     const double bucketOfPrice = (price - lowestPrice) / bucketWidth;
-    if (totalHoldings < smallestNonZero || bucketOfPrice >= highestBucket)
+    if (areAllBoughtBelow (bucketOfPrice))
         return 1;
     if (std::isnan (price) || price < lowestPrice)
         return 0;
@@ -91,7 +91,7 @@ double Winner_Calc::getWinner (double price) const
     return std::min (boughtBelow / totalHoldings, nearlyAll);
 }
 
-// COST: the price below which so many percent of all shares were bought.
+// COST: the price below which so many percent of all shares were bought. The search starts at the nearer end.
 double Winner_Calc::getCost (double percent) const
 {
     const double percentBelow = std::min (std::max (smallestPercent, percent), largestPercent), percentAbove = 100 - percentBelow;
@@ -110,7 +110,10 @@ double Winner_Calc::findPrice (double wantedSum, int firstBucket, int step) cons
         const double holdingsHere = holdings[static_cast<size_t> (bucket)];
         sum += holdingsHere;
         if (sum > wantedSum)
-            return getPrice (bucket - step * (sum - wantedSum) / holdingsHere);
+        {
+            const double partTooMuch = (sum - wantedSum) / holdingsHere;
+            return getPrice (bucket - step * partTooMuch);
+        }
     }
     return getPrice (bucket);
 }

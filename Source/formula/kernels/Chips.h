@@ -22,6 +22,7 @@ private:
     double findPrice (double wantedSum, int firstBucket, int step) const;
     double findPriceUpwards (double wantedSum) const { return findPrice (wantedSum, lowestBucket, 1); }
     double findPriceDownwards (double wantedSum) const { return findPrice (wantedSum, highestBucket, -1); }
+    bool areAllBoughtBelow (double bucket) const { return totalHoldings < smallestNonZero || bucket >= highestBucket; }
     double getWinner (double price) const;
     double getPrice (double bucket) const { return bucket * bucketWidth + lowestPrice; }
 

@@ -112,27 +112,29 @@ inline int roundLength (double number) { return toLengthAfterAdding (0.5, number
 inline int cutToLength (double number) { return toLengthAfterAdding (0, number); }
 inline int toWholeLength (double number) { return toLengthAfterAdding (0.1, number); }                    // cut off, but 4.9999 counts as 5
 
-// Whether there are enough bars for the first N of a function such as MA (X, N).
+// Whether at least N bars are left where a function such as MA (X, N) gets its first N.
 inline bool hasEnoughBars (const KernelCall& call)
 {
-    const int first = getFirstCommonBar (call), barsFromThere = call.barCount - first;
-    const double n = call.argument2.values[first];
-    return n > 0 && std::floor (n) <= barsFromThere;
+    const int firstBar = getFirstCommonBar (call), barsLeft = call.barCount - firstBar;
+    const double firstN = call.argument2.values[firstBar];
+    return firstN > 0 && std::floor (firstN) <= barsLeft;
 }
 
-// Computes a function of the last N values at each bar, such as their average. Bars with fewer than N values get no result.
+// Computes a function of the last N values at each bar, such as their average. Each bar has its own N. Returns the first bar with a result.
 template <auto function> int computeFromLastValues (const KernelCall& call)
 {
     if (! hasEnoughBars (call))
         return noResult;
-    const double *x = call.argument1.values, *n = call.argument2.values;
+    const KernelInput &x = call.argument1, &n = call.argument2;
     int firstResult = noResult;
     for (int bar = getFirstCommonBar (call); bar < call.barCount; ++bar)
     {
-        const int length = std::max (cutToLength (n[bar]), 1), start = bar - length + 1;
-        const bool hasResult = start >= call.argument1.firstValid;
-        call.out[bar] = hasResult ? function (x + start, length) : invalidValue;
-        if (hasResult && firstResult == noResult)
+        call.out[bar] = invalidValue;
+        const int length = std::max (cutToLength (n.values[bar]), 1), start = bar - length + 1;
+        if (start < x.firstValid)
+            continue;
+        call.out[bar] = function (x.values + start, length);
+        if (firstResult == noResult)
             firstResult = bar;
     }
     return firstResult;
@@ -153,6 +155,7 @@ inline int averageWithWeights (const KernelCall& call, double newWeight, double 
 class ValueCounter
 {
 public:
+    // Counts, for each bar, the values before it for which the condition holds.
     template <typename Condition> ValueCounter (const KernelInput& series, int barCount, Condition holds)
         : countsBefore (static_cast<size_t> (barCount) + 1)
     {

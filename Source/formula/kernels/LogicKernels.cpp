@@ -52,18 +52,18 @@ int filterAlternately (const KernelCall& call)
 // Whether the condition of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
 bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001; }
 
-// The first bar at which IF (condition, A, B) has a result. If it chooses a series that has not begun, all results wait for that series.
+// The first bar at which IF (condition, A, B) has a result: each series that the condition chooses must have begun.
 int findFirstChoice (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
-    const int earlierStart = std::min (a.firstValid, b.firstValid), laterStart = std::max (a.firstValid, b.firstValid);
-    for (int bar = condition.firstValid; bar < std::min (laterStart, call.barCount); ++bar)
+    const int firstBarOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
+    int firstResult = condition.firstValid;
+    for (int bar = condition.firstValid; bar < firstBarOfBoth; ++bar)
     {
         const KernelInput& chosen = isConditionTrue (condition.values[bar]) ? a : b;
-        if (chosen.firstValid == laterStart)
-            return laterStart;
+        firstResult = std::max (firstResult, chosen.firstValid);
     }
-    return std::max (condition.firstValid, earlierStart);
+    return firstResult;
 }
 
 // IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B. Reading both each time is faster.
@@ -87,26 +87,25 @@ int getStart (const KernelCall& call)
     return std::max ({ call.argument1.firstValid, call.argument2.firstValid, call.argument3.firstValid, call.argument4.firstValid });
 }
 
-// Whether a series was below another one for the last N bars, or for all bars so far if there are fewer.
-bool wasBelowLongEnough (double n, int barsBelow, int barsSoFar)
+// Whether A was below B at the N bars of LONGCROSS (A, B, N) before this one, or at all bars before it if there are fewer.
+bool wasBelow (const KernelCall& call, int bar)
 {
-    const int barsNeeded = std::min (toCount (n).value_or (0), barsSoFar);
-    return barsNeeded > 0 && barsBelow >= barsNeeded;
+    const double *a = call.argument1.values, *b = call.argument2.values, *n = call.argument3.values;
+    const int barsToCheck = std::min (toCount (n[bar]).value_or (0), bar - getFirstCommonBar (call));
+    for (int barsAgo = 1; barsAgo <= barsToCheck; ++barsAgo)
+        if (! (a[bar - barsAgo] < b[bar - barsAgo]))
+            return false;
+    return barsToCheck > 0;
 }
 
 // LONGCROSS (A, B, N): 1 where A reaches B after it was below B for N bars, else 0. The first result is always 0.
 int longCross (const KernelCall& call)
 {
-    const double *a = call.argument1.values, *b = call.argument2.values, *n = call.argument3.values;
-    const int firstBar = getFirstCommonBar (call), firstResult = getStart (call);
-    int barsBelow = 0;
-    for (int bar = firstBar; bar < call.barCount; ++bar)
-    {
-        const bool reachesB = a[bar] >= b[bar];
-        call.out[bar] = reachesB && wasBelowLongEnough (n[bar], barsBelow, bar - firstBar) ? 1 : 0;
-        barsBelow = a[bar] < b[bar] ? barsBelow + 1 : 0;
-    }
+    const double *a = call.argument1.values, *b = call.argument2.values;
+    const int firstResult = getStart (call);
     call.out[firstResult] = 0;
+    for (int bar = firstResult + 1; bar < call.barCount; ++bar)
+        call.out[bar] = a[bar] >= b[bar] && wasBelow (call, bar) ? 1 : 0;
     return firstResult;
 }
 
@@ -132,7 +131,7 @@ bool wasTrueBetween (double barA, double barB, const KernelCall& call, const Val
     return falseValues.count (earlier, later) == 0;
 }
 
-// LAST (X, A, B): 1 where the condition X was true at all bars between A bars ago and B bars ago, else 0. B = 0 stands for the first bar.
+// LAST (X, A, B): 1 where the condition X was true at all bars from A bars ago to B bars ago, else 0. If B is 0, the first bar takes its place.
 int last (const KernelCall& call)
 {
     const double *a = call.argument2.values, *b = call.argument3.values;
@@ -140,9 +139,9 @@ int last (const KernelCall& call)
     const int firstBar = getStart (call);
     for (int bar = firstBar; bar < call.barCount; ++bar)
     {
-        const double barsAgoA = std::trunc (a[bar]), barsAgoB = std::trunc (b[bar]);
-        const double otherEnd = barsAgoB == 0 ? firstBar : bar - barsAgoB;
-        call.out[bar] = wasTrueBetween (bar - barsAgoA, otherEnd, call, falseValues) ? 1 : 0;
+        const double barsToA = std::trunc (a[bar]), barsToB = std::trunc (b[bar]);
+        const double barA = bar - barsToA, barB = barsToB == 0 ? firstBar : bar - barsToB;
+        call.out[bar] = wasTrueBetween (barA, barB, call, falseValues) ? 1 : 0;
     }
     return firstBar;
 }
@@ -194,35 +193,40 @@ void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, i
         signalBars.pop_back();
 }
 
-// SETVAL (signals, A, N, V) gives the N bars after a signal the value V of the signal. All other bars get their own value A.
+// SETVAL (signals, A, N, V) gives the N bars after a signal its value V, and all others their own value A. Of several signals, the latest counts.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
-    std::vector<int> earlierSignals;
+    std::vector<int> activeSignals;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        removeEndedSignals (earlierSignals, call, bar);
+        removeEndedSignals (activeSignals, call, bar);
         if (isNonZero (signals[bar]))
         {
             call.out[bar] = getValueAtSignal (call, bar);
-            earlierSignals.push_back (bar);
+            activeSignals.push_back (bar);
         }
+        else if (activeSignals.empty())
+            call.out[bar] = a[bar];
         else
-            call.out[bar] = earlierSignals.empty() ? a[bar] : v[earlierSignals.back()];
+            call.out[bar] = v[activeSignals.back()];
     }
 }
 
-// If the N of SETVAL (signals, A, N, V) is negative, as many bars before the signal get the value V of the signal.
+// Whether a signal of SETVAL (signals, A, N, V) has a negative N, which sets the bars before the signal.
+bool setsEarlierBars (const KernelCall& call, int bar) { return isNonZero (call.argument1.values[bar]) && getFarthestBar (call, bar) < bar; }
+
+// Gives the bars before a signal of SETVAL (signals, A, N, V) its value V if N is negative. Of several signals, the latest counts.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
-    const double *signals = call.argument1.values, *n = call.argument3.values, *v = call.argument4.values;
+    const double* v = call.argument4.values;
     int64_t firstBarSet = call.barCount;
     for (int signalBar = call.barCount - 1; signalBar >= firstResult; --signalBar)
     {
-        if (! isNonZero (signals[signalBar]) || n[signalBar] >= 0)
+        if (! setsEarlierBars (call, signalBar))
             continue;
-        const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
-        for (int64_t bar = start; bar < std::min<int64_t> (signalBar, firstBarSet); ++bar)
+        const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult), end = std::min<int64_t> (signalBar, firstBarSet);
+        for (int64_t bar = start; bar < end; ++bar)
             call.out[bar] = v[signalBar];
         firstBarSet = std::min (firstBarSet, start);
     }

@@ -62,14 +62,16 @@ struct BlackScholes
     const double d2 = d1 - deviation;
 };
 
+bool hasPriceAndVolatility (const OptionTerms& terms) { return terms.price > smallestNonZero && terms.volatility > smallestNonZero; }
+
 }
 
 // Computes the price of an option, or how the price reacts to a change of the market.
 double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
 {
-    if (! (terms.volatility > smallestNonZero && terms.price > smallestNonZero))
-        return smallestNonZero;
-
+    constexpr double unknown = smallestNonZero, notSupported = 0;
+    if (! hasPriceAndVolatility (terms))
+        return unknown;
     const BlackScholes option { terms };
     switch (figure)
     {
@@ -79,7 +81,7 @@ double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
         case OptionFigure::theta: return option.getTheta();
         case OptionFigure::vega: return option.getVega();
         case OptionFigure::rho: return option.getRho();
-        case OptionFigure::impliedVolatility: return 0;
+        case OptionFigure::impliedVolatility: return notSupported;
     }
-    return 0;
+    return notSupported;
 }

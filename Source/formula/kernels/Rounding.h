@@ -7,7 +7,7 @@
 #include <cmath>
 #include <cstdint>
 
-// A number of this size is rounded to a multiple of 1 / scale, such as 0.01 if the scale is 100. So it keeps about 13 digits.
+// The larger a number is, the fewer decimals it keeps when it is rounded: a scale of 100 stands for two.
 inline double getScale (double size)
 {
     double scale = 1e14;
@@ -35,17 +35,16 @@ inline double roundToScale (double value, double scale)
 inline double getUpperLimit (double scale) { return 1e14 / scale; }
 inline double getLowerLimit (double scale) { return scale == 1e14 ? smallestRounded : getUpperLimit (scale) / 100; }
 
-// Whether all these numbers, multiplied by the factor, are rounded to a multiple of 1 / scale.
-inline bool haveScale (double scale, const double* numbers, int count, double factor)
+// Whether all these numbers, multiplied by the factor, have a size from the lower limit to below the upper one.
+inline bool areBetween (double lowerLimit, double upperLimit, const double* numbers, int count, double factor)
 {
-    const double lowerLimit = getLowerLimit (scale), upperLimit = getUpperLimit (scale);
-    int64_t countWithScale = 0;
+    int64_t countBetween = 0;
     for (int i = 0; i < count; ++i)
     {
         const double size = std::abs (numbers[i] * factor);
-        countWithScale += size >= lowerLimit && size < upperLimit ? 1 : 0;
+        countBetween += size >= lowerLimit && size < upperLimit ? 1 : 0;
     }
-    return countWithScale == count;
+    return countBetween == count;
 }
 
 // Whether only a rounding error tells an average from a value.
@@ -64,7 +63,7 @@ inline double removeRoundingError (double average, double newest)
     return isAlmostEqual (average, newest) ? newest : removeRoundingError (average);
 }
 
-// Multiplies all numbers by the factor, and replaces each by getResult (index, product, rounded product).
+// Multiplies all numbers by the factor, and replaces each by getResult (index, product, rounded product). Groups of similar numbers are faster.
 template <typename GetResult> void roundEach (double* numbers, int count, double factor, GetResult getResult)
 {
     constexpr int groupSize = 256;
@@ -72,7 +71,7 @@ template <typename GetResult> void roundEach (double* numbers, int count, double
     {
         const int end = std::min (begin + groupSize, count);
         const double scale = getScale (std::abs (numbers[begin] * factor));
-        if (haveScale (scale, numbers + begin, end - begin, factor))
+        if (areBetween (getLowerLimit (scale), getUpperLimit (scale), numbers + begin, end - begin, factor))
         {
             VECTORISE_LOOP
             for (int i = begin; i < end; ++i)
@@ -93,11 +92,11 @@ inline void removeRoundingErrors (double* sums, int count)
     roundEach (sums, count, 1, [] (int, double, double rounded) { return rounded; });
 }
 
-// Makes averages of sums by multiplying them by the factor. The average of equal values becomes exactly their value.
-inline void makeAverages (double* sums, int count, double factor, const double* newest)
+// Turns sums into averages by multiplying them by the factor. An average that almost equals the newest of its values becomes that value.
+inline void makeAverages (double* sums, int count, double factor, const double* newestValues)
 {
     roundEach (sums, count, factor, [=] (int i, double average, double rounded)
     {
-        return isAlmostEqual (average, newest[i]) ? newest[i] : rounded;
+        return isAlmostEqual (average, newestValues[i]) ? newestValues[i] : rounded;
     });
 }
