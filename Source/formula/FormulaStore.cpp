@@ -199,7 +199,7 @@ static bool isSameParam (const FormulaParam& a, const FormulaParam& b)
     return a.name == b.name && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;         // NOLINT: exactly
 }
 
-// Whether a formula still has the text and the parameters with which it came with the program.
+// Whether a formula still has the text and the parameters with which it came with the program. System formulas always have.
 bool CFormulaMgr::hasShippedText (const CFormula& formula) const
 {
     if (formula.isSystem)

@@ -38,14 +38,14 @@ template <typename Value> std::unordered_map<int, Value> indexByFunction (std::i
     return index;
 }
 
-// The number by which drawings know the function that made them, such as 1 for DRAWICON. 0 for functions that draw nothing.
+// The code by which a drawing knows the function that made it, such as 1 for DRAWICON. Functions that draw nothing have the code 0.
 constexpr int getDrawCode (int id)
 {
-    constexpr int drawIcon = 331, drawTextEx = 336, codeOfDrawIcon = 1;
-    constexpr int drawNumber = 53121, drawBand = 53138, codeOfDrawNumber = 12;
-    if (id >= drawIcon && id <= drawTextEx)
-        return codeOfDrawIcon + (id - drawIcon);
-    if (id >= drawNumber && id <= drawBand)
-        return codeOfDrawNumber + (id - drawNumber);
+    constexpr int idOfDrawIcon = 331, idOfDrawTextEx = 336, codeOfDrawIcon = 1;
+    constexpr int idOfDrawNumber = 53121, idOfDrawBand = 53138, codeOfDrawNumber = 12;
+    if (id >= idOfDrawIcon && id <= idOfDrawTextEx)
+        return codeOfDrawIcon + (id - idOfDrawIcon);
+    if (id >= idOfDrawNumber && id <= idOfDrawBand)
+        return codeOfDrawNumber + (id - idOfDrawNumber);
     return 0;
 }

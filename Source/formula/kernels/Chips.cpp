@@ -54,14 +54,14 @@ bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 // The lowest bucket whose price isn't below this one. If only a tenth of a bucket is missing, that still counts as the same price.
 int Winner_Calc::findBucketFrom (double price) const { return toWholeBuckets ((price - lowestPrice) / bucketWidth + 0.9); }
 
-// Gives the shares that were traded at a bar to new owners, who have paid its prices. All former owners lose the same percentage of their shares.
+// Gives the part of all shares that was traded at a bar to new owners, who have paid its prices. All former owners keep the same part of theirs.
 void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
 {
-    const double soldPart = getTradedPart (static_cast<double> (bar.volume), shareCount), keptPart = 1 - soldPart;
+    const double tradedPart = getTradedPart (static_cast<double> (bar.volume), shareCount), keptPart = 1 - tradedPart;
     for (int bucket = lowestBucket; bucket <= highestBucket; ++bucket)
         holdings[static_cast<size_t> (bucket)] *= keptPart;
     totalHoldings *= keptPart;
-    addHoldings (bar, soldPart);
+    addHoldings (bar, tradedPart);
 }
 
 // Adds new holdings in equal parts to the buckets from the lowest price of a bar to its highest.

@@ -70,12 +70,12 @@ template <typename GetResult> void roundEach (double* numbers, int count, double
     for (int begin = 0; begin < count; begin += groupSize)
     {
         const int end = std::min (begin + groupSize, count);
-        const double scale = getScale (std::abs (numbers[begin] * factor));
-        if (areBetween (getLowerLimit (scale), getUpperLimit (scale), numbers + begin, end - begin, factor))
+        const double firstScale = getScale (std::abs (numbers[begin] * factor));
+        if (areBetween (getLowerLimit (firstScale), getUpperLimit (firstScale), numbers + begin, end - begin, factor))
         {
             VECTORISE_LOOP
             for (int i = begin; i < end; ++i)
-                numbers[i] = getResult (i, numbers[i] * factor, roundToScale (numbers[i] * factor, scale));
+                numbers[i] = getResult (i, numbers[i] * factor, roundToScale (numbers[i] * factor, firstScale));
         }
         else
         {
