@@ -9,21 +9,20 @@
 namespace {
 
 // The first of the last `length` bars that have a value.
-int getWindowStart (const KernelCall& call, int bar, int length) { return std::max (bar - length + 1, call.argument1.firstValid); }
+int getFirstOfLast (const KernelCall& call, int bar, int length) { return std::max (bar - length + 1, call.argument1.firstValid); }
 
-// COUNT (X, N): how many of the last N values are positive, or where N is 0, how many values so far aren't 0.
+// COUNT (X, N): how many of the last N values are positive. If N is 0, it counts all values so far that aren't 0.
 int count (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
-    const auto isPositive = [] (double value) { return value >= 1e-6f; };
-    const ValueCounter positiveValues (call.argument1, call.barCount, isPositive);
+    const ValueCounter positiveValues (call.argument1, call.barCount, [] (double value) { return value >= 1e-6f; });
     const int first = getFirstCommonBar (call);
     int nonZeroSoFar = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
         nonZeroSoFar += isNonZero (x[bar]) ? 1 : 0;
         const int length = roundLength (n[bar]);
-        call.out[bar] = length == 0 ? nonZeroSoFar : positiveValues.count (getWindowStart (call, bar, length), bar);
+        call.out[bar] = length == 0 ? nonZeroSoFar : positiveValues.count (getFirstOfLast (call, bar, length), bar);
     }
     return first;
 }
@@ -49,22 +48,23 @@ int sum (const KernelCall& call)
     {
         sumSoFar += zeroIfInvalid (x[bar]);
         const int length = roundLength (n[bar]);
-        call.out[bar] = length == 0 ? sumSoFar : addUp (x, getWindowStart (call, bar, length), bar);
+        call.out[bar] = length == 0 ? sumSoFar : addUp (x, getFirstOfLast (call, bar, length), bar);
     }
     return first;
 }
 
 int getEarlierBar (const KernelCall& call, int bar) { return bar - toWholeLength (call.argument2.values[bar]); }
+bool hasEarlierValue (const KernelCall& call, int bar) { return getEarlierBar (call, bar) >= call.argument1.firstValid; }
 
-// REF (X, N): the value of N bars ago. The results begin at the first bar with such a value. If a later N is too large, the first value counts.
+// REF (X, N): the value of N bars ago, or the first value if N is too large. The results begin at the first bar that has a value N bars before it.
 int getEarlierValues (const KernelCall& call)
 {
     const KernelInput& x = call.argument1;
     int firstResult = getFirstCommonBar (call);
-    while (firstResult < call.barCount && getEarlierBar (call, firstResult) < x.firstValid)
+    while (firstResult < call.barCount && ! hasEarlierValue (call, firstResult))
         ++firstResult;
     for (int bar = firstResult; bar < call.barCount; ++bar)
-        call.out[bar] = x.values[std::max (getEarlierBar (call, bar), x.firstValid)];
+        call.out[bar] = hasEarlierValue (call, bar) ? x.values[getEarlierBar (call, bar)] : x.values[x.firstValid];
     return firstResult;
 }
 
@@ -97,10 +97,9 @@ template <auto isBetter> int extreme (const KernelCall& call)
     double bestSoFar = x[first];
     for (int bar = first; bar < call.barCount; ++bar)
     {
-        if (isBetter (x[bar], bestSoFar))
-            bestSoFar = x[bar];
+        bestSoFar = isBetter (x[bar], bestSoFar) ? x[bar] : bestSoFar;
         const int length = roundLength (n[bar]);
-        call.out[bar] = length == 0 ? bestSoFar : findBest<isBetter> (x, getWindowStart (call, bar, length), bar);
+        call.out[bar] = length == 0 ? bestSoFar : findBest<isBetter> (x, getFirstOfLast (call, bar, length), bar);
     }
     return first;
 }
@@ -142,18 +141,17 @@ int dynamicAverage (const KernelCall& call)
     return first;
 }
 
-// BACKSET (X, N): 1 at the last N bars up to each signal, and 0 at all others.
+// BACKSET (X, N): each signal sets the last N bars up to it to 1. All other bars are 0.
 int setBack (const KernelCall& call)
 {
     const double *signals = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
-    int onesToWrite = 0;
+    int firstBarToSet = call.barCount;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
         if (isNonZero (signals[bar]))
-            onesToWrite = std::max (onesToWrite, toWholeLength (n[bar]));
-        call.out[bar] = onesToWrite > 0 ? 1 : 0;
-        --onesToWrite;
+            firstBarToSet = std::min (firstBarToSet, getFirstOfLast (call, bar, toWholeLength (n[bar])));
+        call.out[bar] = bar >= firstBarToSet ? 1 : 0;
     }
     return first;
 }
@@ -171,22 +169,23 @@ int findStartOfSum (double target, const double* values, int firstBar, int lastB
     return noResult;
 }
 
-// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A. Bars before the last one with too few values get no result.
+// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A. The results begin after the last bar with too small a sum.
 int barsOfSum (const KernelCall& call)
 {
     const KernelInput &x = call.argument1, &a = call.argument2;
-    const int first = getFirstCommonBar (call);
-    constexpr int64_t mostStepsInReasonableTime = 300000000;
-    int64_t steps = 0;
-    for (int bar = call.barCount - 1; bar >= first; --bar)
+    constexpr int64_t mostBarsInReasonableTime = 300000000;
+    int64_t barsRead = 0;
+    int firstResult = call.barCount;
+    for (int bar = call.barCount - 1; bar >= getFirstCommonBar (call); --bar)
     {
         const int start = findStartOfSum (getValue (a, bar), x.values, x.firstValid, bar);
-        steps += bar - start;
-        if (start == noResult || steps > mostStepsInReasonableTime)
-            return bar + 1;
+        barsRead += bar - start;
+        if (start == noResult || barsRead > mostBarsInReasonableTime)
+            break;
         call.out[bar] = bar - start + 1;
+        firstResult = bar;
     }
-    return first;
+    return firstResult;
 }
 
 // FILTER (X, N): 1 at each signal, except for those that come within N bars after a signal that was kept. Each signal has its own N.
@@ -204,19 +203,18 @@ int filter (const KernelCall& call)
     return first;
 }
 
-// FILTERX (X, N): 1 at each signal, except for those within the N bars before another signal. All other bars get 0.
+// FILTERX (X, N): 1 at each signal, unless a later signal clears it. Each signal clears the N bars before it.
 int filterBack (const KernelCall& call)
 {
     const double *signals = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
-    int barsToClear = 0;
+    int firstBarToClear = call.barCount;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
         const bool isSignal = isNonZero (signals[bar]);
-        call.out[bar] = isSignal && barsToClear <= 0 ? 1 : 0;
-        --barsToClear;
+        call.out[bar] = isSignal && bar < firstBarToClear ? 1 : 0;
         if (isSignal)
-            barsToClear = std::max (barsToClear, roundLength (n[bar]));
+            firstBarToClear = std::min (firstBarToClear, bar - roundLength (n[bar]));
     }
     return first;
 }
@@ -238,11 +236,10 @@ template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
     int bestSoFar = first;
     for (int bar = first; bar < call.barCount; ++bar)
     {
-        const bool isOldBestBetter = isBetter (x[bestSoFar], x[bar]);
-        if (! isOldBestBetter)
-            bestSoFar = bar;
+        bestSoFar = isBetter (x[bestSoFar], x[bar]) ? bestSoFar : bar;
         const int length = roundLength (n[bar]);
-        call.out[bar] = bar - (length == 0 ? bestSoFar : findBestBar<isBetter> (x, getWindowStart (call, bar, length), bar));
+        const int best = length == 0 ? bestSoFar : findBestBar<isBetter> (x, getFirstOfLast (call, bar, length), bar);
+        call.out[bar] = bar - best;
     }
     return first;
 }

@@ -9,31 +9,31 @@
 #include <cmath>
 #include <vector>
 
-// For each window that is split in two at the bar `splitBar`: writes the sum of the first part at the last bar of the window.
-template <typename Add, typename GetValue> void writeFirstParts (int splitBar, GetValue getValue, double* out, int count, int length, Add add)
+// For each window that starts before a bar: writes the sum of its values before that bar, at the end of the window.
+template <typename Add, typename GetValue> void writeSumsBefore (int bar, GetValue getValue, double* out, int count, int length, Add add)
 {
-    double sum = getValue (splitBar - 1);
-    for (int windowStart = splitBar - 1; windowStart > splitBar - length; --windowStart)
+    double sum = getValue (bar - 1);
+    for (int windowStart = bar - 1; windowStart > bar - length; --windowStart)
     {
         const int windowEnd = windowStart + length - 1;
         if (windowEnd < count)
             out[windowEnd] = sum;
         sum = add (sum, getValue (windowStart - 1));
     }
-    out[splitBar - 1] = sum;
+    out[bar - 1] = sum;
 }
 
-// For each window that is split in two at the bar `splitBar`: adds the sum of the second part to that of the first part.
-template <typename Add, typename GetValue> void addSecondParts (int splitBar, GetValue getValue, double* out, int end, Add add)
+// Adds up the values from one bar to another, and adds the sum so far to the result at each bar.
+template <typename Add, typename GetValue> void addSumsToResults (int start, int end, GetValue getValue, double* out, Add add)
 {
-    if (splitBar >= end)
+    if (start >= end)
         return;
-    double sum = getValue (splitBar);
-    out[splitBar] = add (out[splitBar], sum);
-    for (int windowEnd = splitBar + 1; windowEnd < end; ++windowEnd)
+    double sum = getValue (start);
+    out[start] = add (out[start], sum);
+    for (int bar = start + 1; bar < end; ++bar)
     {
-        sum = add (sum, getValue (windowEnd));
-        out[windowEnd] = add (out[windowEnd], sum);
+        sum = add (sum, getValue (bar));
+        out[bar] = add (out[bar], sum);
     }
 }
 
@@ -42,8 +42,8 @@ template <typename Add, typename GetValue> void slideWindow (GetValue getValue, 
 {
     for (int splitBar = first + length; splitBar <= count; splitBar += length)
     {
-        writeFirstParts (splitBar, getValue, out, count, length, add);
-        addSecondParts (splitBar, getValue, out, std::min (splitBar + length - 1, count), add);
+        writeSumsBefore (splitBar, getValue, out, count, length, add);
+        addSumsToResults (splitBar, std::min (splitBar + length - 1, count), getValue, out, add);
     }
 }
 
@@ -56,7 +56,7 @@ inline auto getDifferences (const double* series, int bar)
     return [values = series + bar, valueAtBar = zeroIfMissing (series[bar])] (int distance) { return values[distance] - valueAtBar; };
 }
 
-// Adds up the values before a bar and those after it, and writes the sums up to each distance from the bar.
+// Adds up the values on both sides of a bar, from there outwards, and keeps the sum of every step.
 template <typename Sums, typename... GetValue>
 void addUpBothSides (Sums* sumsBefore, int countBefore, Sums* sumsAfter, int countAfter, GetValue... getValue)
 {
@@ -74,18 +74,18 @@ void addUpBothSides (Sums* sumsBefore, int countBefore, Sums* sumsAfter, int cou
     }
 }
 
-// Adds up how far the last `length` values at each bar are from the value at a nearby bar, and passes the sums to writeResult.
+// Adds up the last `length` values at each bar, less the value at a nearby bar, and passes the sums to writeResult.
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
     std::vector<Sums> sumsBefore (static_cast<size_t> (length)), sumsAfter (sumsBefore);
     for (int nearbyBar = start; nearbyBar < end; nearbyBar += length)
     {
-        const int windowCount = std::min (length, end - nearbyBar);
-        addUpBothSides (sumsBefore.data(), length, sumsAfter.data(), windowCount, getDifferences (series, nearbyBar)...);
+        const int resultCount = std::min (length, end - nearbyBar);
+        addUpBothSides (sumsBefore.data(), length, sumsAfter.data(), resultCount, getDifferences (series, nearbyBar)...);
 
         VECTORISE_LOOP
-        for (int i = 0; i < windowCount; ++i)
+        for (int i = 0; i < resultCount; ++i)
             writeResult (nearbyBar + i, sumsBefore.data()[i] + sumsAfter.data()[i], nearbyBar);
     }
 }

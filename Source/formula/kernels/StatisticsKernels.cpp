@@ -16,22 +16,16 @@ double nanIfMissing (double value) { return nanIfInfinite (value, value * value)
 // STD, STDP, VAR, VARP and DEVSQ. A sample's deviation is divided by one value less than a whole population's.
 enum class Deviation { sample, population, sampleVariance, populationVariance, squares };
 template <Deviation kind> constexpr bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
+template <Deviation kind> constexpr bool isVariance = kind == Deviation::sampleVariance || kind == Deviation::populationVariance;
 
-// By what the sum of squared distances from the mean is multiplied to make a deviation of it. length: the number of values.
-template <Deviation kind> double getFactor (double length) { return kind == Deviation::squares ? 1 : 1 / (isSample<kind> ? length - 1 : length); }
-
-// Makes a deviation of the sum of squared distances from the mean. factor: see getFactor.
-template <Deviation kind> double toDeviation (double squares, double factor)
+// Makes a standard deviation or a variance of the sum of the squared distances of some values from their mean, or returns the sum itself.
+template <Deviation kind> double toDeviation (double squares, double valueCount)
 {
-    return kind == Deviation::sample || kind == Deviation::population ? std::sqrt (squares * factor) : squares * factor;
-}
-
-// Replaces sums of squared distances from the mean by standard deviations, or by similar measures. Each sum is that of `length` values.
-template <Deviation kind> WITH_AVX2_VERSION void replaceByDeviations (double* sums, int count, int length)
-{
-    const double factor = getFactor<kind> (length);
-    for (int i = 0; i < count; ++i)
-        sums[i] = toDeviation<kind> (sums[i], factor);
+    if (kind == Deviation::squares)
+        return squares;
+    const double divisor = isSample<kind> ? valueCount - 1 : valueCount;
+    const double variance = squares * (1 / divisor);
+    return isVariance<kind> ? variance : std::sqrt (variance);
 }
 
 // The sum of some values, and the sum of their squares.
@@ -47,15 +41,11 @@ struct SquareSums
         squares += (newValue - oldValue) * (newValue + oldValue);
     }
 
-    // The sum of the squared distances of the values from their mean. scale: 1 divided by the number of values.
-    double getSquaredDistances (double scale) const { return squares - sum * sum * scale; }
+    double getSquaredDistancesFromMean (double valueCount) const { return squares - sum * sum * (1 / valueCount); }
     bool hasMissingValue() const { return ! std::isfinite (sum + squares); }
 
     double sum = 0, squares = 0;
 };
-
-// Whether a result is much larger than its rounding errors, which grow with the largest sum that it was computed from.
-bool isAboveRoundingErrors (double result, double largestSum) { return result > largestSum * 1e-6; }
 
 // The number, but 0 if rounding has made it negative, and NaN (not a number) if it is infinite.
 double zeroIfNegative (double number) { return nanIfInfinite (std::max (number, 0.0), number); }
@@ -63,30 +53,31 @@ double zeroIfNegative (double number) { return nanIfInfinite (std::max (number, 
 // Writes at each bar the sum of the squared distances of the last `length` values from their mean. This is slow but exact.
 void sumSquaresExactly (const double* x, double* out, int start, int end, int length)
 {
-    const auto writeResult = [out, scale = 1.0 / length] (int bar, const SquareSums& lastValues, int /*nearbyBar*/)
+    const auto writeResult = [out, length] (int bar, const SquareSums& lastValues, int /*nearbyBar*/)
     {
-        out[bar] = zeroIfNegative (lastValues.getSquaredDistances (scale));
+        out[bar] = zeroIfNegative (lastValues.getSquaredDistancesFromMean (length));
     };
     slideSums<SquareSums> (start, end, length, writeResult, x);
 }
 
-// Writes at each bar the sum of the squared distances of the last `length` values from their mean. Returns whether rounding errors are small.
+// Writes at each bar the sum of the squared distances of the last `length` values from their mean. Returns whether the results are exact enough.
 bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int length)
 {
-    const double scale = 1.0 / length, typicalValue = x[start];
-    SquareSums window;
+    const double typicalValue = x[start];
+    SquareSums lastValues;
     for (int bar = start - length + 1; bar <= start; ++bar)
-        window.add (x[bar] - typicalValue);
-    out[start] = window.getSquaredDistances (scale);
-    double largestSum = window.squares, smallestResult = out[start];
+        lastValues.add (x[bar] - typicalValue);
+    out[start] = lastValues.getSquaredDistancesFromMean (length);
+    double smallestResult = out[start], largestSum = lastValues.squares;
     for (int bar = start + 1; bar < end; ++bar)
     {
-        window.replace (x[bar - length] - typicalValue, x[bar] - typicalValue);
-        out[bar] = window.getSquaredDistances (scale);
-        largestSum = std::max (largestSum, window.squares);
+        lastValues.replace (x[bar - length] - typicalValue, x[bar] - typicalValue);
+        out[bar] = lastValues.getSquaredDistancesFromMean (length);
         smallestResult = std::min (smallestResult, out[bar]);
+        largestSum = std::max (largestSum, lastValues.squares);
     }
-    return ! window.hasMissingValue() && isAboveRoundingErrors (smallestResult, largestSum);
+    const double largestRoundingError = largestSum * 1e-6;
+    return ! lastValues.hasMissingValue() && smallestResult > largestRoundingError;
 }
 
 // Writes at each bar the sum of the squared distances of the last `length` values from their mean, quickly wherever this is exact enough.
@@ -101,7 +92,14 @@ void sumSquares (const double* x, double* out, int first, int count, int length)
     }
 }
 
-// Writes at each bar the standard deviation of the last `length` values, or a similar measure.
+// Replaces sums of squared distances from the mean by standard deviations, or by variances. Each is the sum for `length` values.
+template <Deviation kind> WITH_AVX2_VERSION void replaceByDeviations (double* sums, int count, int length)
+{
+    for (int i = 0; i < count; ++i)
+        sums[i] = toDeviation<kind> (sums[i], length);
+}
+
+// Writes at each bar the standard deviation of the last `length` values, or a similar measure such as their variance.
 template <Deviation kind> int deviation (const KernelCall& call, int length)
 {
     const int firstResult = call.argument1.firstValid + length - 1;
@@ -129,7 +127,7 @@ double getAbsoluteDeviation (const double* values, int length)
     return sum / length;
 }
 
-// The standard deviation of some values, or a similar measure. It is 0 for a sample of a single value.
+// The standard deviation of some values, or a similar measure such as their variance. It is 0 for a sample of a single value.
 template <Deviation kind> double getDeviation (const double* values, int length)
 {
     if (isSample<kind> && length < 2)
@@ -138,19 +136,17 @@ template <Deviation kind> double getDeviation (const double* values, int length)
     double squares = 0;
     for (int i = 0; i < length; ++i)
         squares += (values[i] - mean) * (values[i] - mean);
-    return toDeviation<kind> (squares, getFactor<kind> (length));
+    return toDeviation<kind> (squares, length);
 }
 
 // The slope of a line, but 0 if it can be a rounding error, and NaN (not a number) if one of the values is missing.
-double cleanSlope (double slope, double mean, double lastValue)
+double correctSlope (double slope, double mean, double lastValue)
 {
-    const double largestError = 32 * DBL_EPSILON * std::abs (lastValue);
-    const double result = std::abs (slope) <= largestError ? 0 : slope;
-    return nanIfInfinite (result, mean * mean + result * result);
+    const double largestRoundingError = 32 * DBL_EPSILON * std::abs (lastValue);
+    const double result = std::abs (slope) <= largestRoundingError ? 0 : slope;
+    const double infiniteIfMissing = mean * mean + result * result;
+    return nanIfInfinite (result, infiniteIfMissing);
 }
-
-// The value at the end of a straight line through `length` bars, which has the value `mean` in its middle.
-double getEndOfLine (double slope, double mean, double length) { return mean + slope * ((length - 1) / 2); }
 
 // Fits a straight line to the values (linear regression, by least squares). Returns its slope, or its value at the last of them.
 template <bool wantsSlope> double getRegression (const double* values, int length)
@@ -162,8 +158,9 @@ template <bool wantsSlope> double getRegression (const double* values, int lengt
         products += (values[i] - mean) * (i - middle);
         squares += (i - middle) * (i - middle);
     }
-    const double slope = cleanSlope (products / squares, mean, values[length - 1]);
-    return wantsSlope ? slope : getEndOfLine (slope, mean, length);
+    const double slope = correctSlope (products / squares, mean, values[length - 1]);
+    const double endOfLine = mean + slope * middle;
+    return wantsSlope ? slope : endOfLine;
 }
 
 // The sum of the squared distances of a window's bars from its middle.
@@ -174,15 +171,15 @@ template <bool wantsSlope> int regression (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
-    const double size = length, scale = 1 / size, squaredBarDistances = getSquaredBarDistances (size);
-    const auto writeResult = [&] (int bar, const LineSums& differences, int nearbyBar)
+    const double factor = 1.0 / length, barsToMiddle = (length - 1) / 2.0, squares = getSquaredBarDistances (length);
+    const auto writeResult = [=, out = call.out] (int bar, const LineSums& differences, int nearbyBar)
     {
-        const double averageDifference = differences.sum * scale;
-        const double mean = zeroIfMissing (x[nearbyBar]) + averageDifference;
-        const double middleBar = bar - (size - 1) / 2;
-        const double exactSlope = differences.timesDistanceFrom (middleBar - nearbyBar) / squaredBarDistances;
-        const double slope = cleanSlope (exactSlope, mean, x[bar]);
-        call.out[bar] = wantsSlope ? slope : getEndOfLine (slope, mean, size);
+        const double mean = zeroIfMissing (x[nearbyBar]) + differences.sum * factor;
+        const double middleBar = bar - barsToMiddle;
+        const double products = differences.timesDistanceFrom (middleBar - nearbyBar);
+        const double slope = correctSlope (products / squares, mean, x[bar]);
+        const double endOfLine = mean + slope * barsToMiddle;
+        out[bar] = wantsSlope ? slope : endOfLine;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
     return firstResult;
@@ -224,12 +221,12 @@ struct PairSums
     double a = 0, b = 0, aa = 0, bb = 0, ab = 0;
 };
 
-// The covariance and the variances of two series in a window. scale: 1 divided by the number of values.
-Moments getMoments (const PairSums& window, double scale)
+// The covariance and the variances of two series in a window.
+Moments getMoments (const PairSums& window, double valueCount)
 {
-    const double meanA = window.a * scale, meanB = window.b * scale;
-    const double covariance = window.ab * scale - meanA * meanB;
-    const double varianceA = window.aa * scale - meanA * meanA, varianceB = window.bb * scale - meanB * meanB;
+    const double factor = 1 / valueCount, meanA = window.a * factor, meanB = window.b * factor;
+    const double covariance = window.ab * factor - meanA * meanB;
+    const double varianceA = window.aa * factor - meanA * meanA, varianceB = window.bb * factor - meanB * meanB;
     return { covariance, zeroIfNegative (varianceA), zeroIfNegative (varianceB) };
 }
 
@@ -237,25 +234,23 @@ Moments getMoments (const PairSums& window, double scale)
 template <auto compare> int compareInWindows (const KernelCall& call, int length)
 {
     const int firstResult = getFirstCommonBar (call) + length - 1;
-    const auto writeResult = [out = call.out, scale = 1.0 / length] (int bar, const PairSums& lastValues, int /*nearbyBar*/)
+    const auto writeResult = [out = call.out, length] (int bar, const PairSums& lastValues, int /*nearbyBar*/)
     {
-        const Moments moments = getMoments (lastValues, scale);
+        const Moments moments = getMoments (lastValues, length);
         out[bar] = hasMissingValue (moments) ? NAN : compare (moments);
     };
     slideSums<PairSums> (firstResult, call.barCount, length, writeResult, call.argument1.values, call.argument2.values);
     return firstResult;
 }
 
-// Compares the last N values of two series at each bar. If N is 0 or too large, it is replaced by the number of all values.
+// RELATE (A, B, N) and COVAR (A, B, N): compares the last N values of two series at each bar. If N is 0 or too large, it compares all values.
 template <auto compare> int compareInWindowsOrAll (const KernelCall& call)
 {
-    if (! std::isfinite (call.argument3.number))
+    const double n = call.argument3.number;
+    if (! std::isfinite (n))
         return noResult;
-    const int valueCount = call.barCount - getFirstCommonBar (call);
-    int length = toCount (call.argument3.number).value_or (0);
-    if (length == 0 || length > valueCount)
-        length = valueCount;
-    return compareInWindows<compare> (call, length);
+    const int valueCount = call.barCount - getFirstCommonBar (call), length = toLengthBetween (1, valueCount, n);
+    return compareInWindows<compare> (call, length == impossibleLength ? valueCount : length);
 }
 
 // BETA2 (A, B, N): by how much A changes when B changes by 1, in the last N values.

@@ -8,18 +8,17 @@ namespace {
 
 struct TurningPoint { int bar = 0; double value = 0; bool isPeak = false; };
 
-// Finds the peaks and troughs of a price path, leaving out moves that are smaller than a threshold.
-class Zigzag
+// Finds the peaks and troughs of a price, leaving out moves that are smaller than a threshold.
+template <bool isThresholdInPercent> class Zigzag
 {
 public:
-    // Finds all turning points. The threshold is a difference of prices if it is absolute, and else in percent.
-    Zigzag (const KernelCall& call, double thresholdToUse, bool isAbsolute)
+    // Finds all peaks and troughs. The first argument of the call has the lows of the price, and the fourth has the highs.
+    Zigzag (const KernelCall& call, double thresholdToUse)
         : lows (call.argument1.values), highs (call.argument4.values), firstBar (call.argument1.firstValid), lastBar (call.barCount - 1)
-        , isThresholdAbsolute (isAbsolute), threshold (isAbsolute ? thresholdToUse : thresholdToUse / 100)
+        , threshold (isThresholdInPercent ? thresholdToUse / 100 : thresholdToUse)
     {
         for (int bar = firstBar + 1; bar <= lastBar; ++bar)
             addBar (bar);
-        points.push_back (latestExtreme);
     }
 
     // All peaks or all troughs, the oldest first. None if the series never moves by the threshold.
@@ -53,10 +52,9 @@ private:
         return std::abs (highs[bar]) < smallestHigh ? std::copysign (smallestHigh, highs[bar]) : highs[bar];
     }
 
-    // Whether a change from `base` reaches the threshold.
-    bool isLargeEnough (double change, double base) const { return (isThresholdAbsolute ? change : change / base) >= threshold; }
-    bool hasFallen (double from, double to) const { return isLargeEnough (from - to, from); }
-    bool hasRisen (double from, double to) const { return isLargeEnough (to - from, from); }
+    bool reachesThreshold (double change, double base) const { return (isThresholdInPercent ? change / base : change) >= threshold; }
+    bool hasFallen (double from, double to) const { return reachesThreshold (from - to, from); }
+    bool hasRisen (double from, double to) const { return reachesThreshold (to - from, from); }
 
     TurningPoint peakAt (int bar) const { return { .bar = bar, .value = getHigh (bar), .isPeak = true }; }
     TurningPoint troughAt (int bar) const { return { .bar = bar, .value = lows[bar], .isPeak = false }; }
@@ -68,7 +66,7 @@ private:
     {
         if (! hasMovedByThreshold)
             findFirstMove (bar);
-        else if (latestExtreme.isPeak)
+        else if (points.back().isPeak)
             continueRise (bar);
         else
             continueFall (bar);
@@ -77,127 +75,131 @@ private:
     // Looks whether the price has fallen or risen by the threshold since the first bar.
     void findFirstMove (int bar)
     {
+        const double firstPrice = lows[firstBar];
         if (lows[bar] < lowest)
         {
-            latestExtreme = troughAt (bar);
-            lowest = latestExtreme.value;
-            hasMovedByThreshold = hasFallen (getStart().value, lowest);
+            lowest = lows[bar];
+            points.back() = troughAt (bar);
+            hasMovedByThreshold = hasFallen (firstPrice, lowest);
         }
         if (! hasMovedByThreshold && getHigh (bar) > highest)
         {
-            latestExtreme = peakAt (bar);
-            highest = latestExtreme.value;
-            hasMovedByThreshold = hasRisen (getStart().value, highest);
+            highest = getHigh (bar);
+            points.back() = peakAt (bar);
+            hasMovedByThreshold = hasRisen (firstPrice, highest);
         }
     }
 
-    // While the price rises: looks whether it is higher than ever in this rise, or has begun to fall.
+    // While the price rises: moves the latest peak to this bar if the price is higher here, or adds a trough if the price has fallen far enough.
     void continueRise (int bar)
     {
-        const double highestOfRise = latestExtreme.value;
-        if (getHigh (bar) > highestOfRise)
-            latestExtreme = peakAt (bar);
-        else if (hasFallen (highestOfRise, lows[bar]))
-            turnTowards (troughAt (bar));
+        const double peak = points.back().value;
+        if (getHigh (bar) > peak)
+            points.back() = peakAt (bar);
+        else if (hasFallen (peak, lows[bar]))
+            points.push_back (troughAt (bar));
     }
 
-    // While the price falls: looks whether it is lower than ever in this fall, or has begun to rise.
+    // While the price falls: moves the latest trough to this bar if the price is lower here, or adds a peak if the price has risen far enough.
     void continueFall (int bar)
     {
-        const double lowestOfFall = latestExtreme.value;
-        if (lows[bar] < lowestOfFall)
-            latestExtreme = troughAt (bar);
-        else if (hasRisen (lowestOfFall, getHigh (bar)))
-            turnTowards (peakAt (bar));
-    }
-
-    void turnTowards (const TurningPoint& newExtreme)
-    {
-        points.push_back (latestExtreme);
-        latestExtreme = newExtreme;
+        const double trough = points.back().value;
+        if (lows[bar] < trough)
+            points.back() = troughAt (bar);
+        else if (hasRisen (trough, getHigh (bar)))
+            points.push_back (peakAt (bar));
     }
 
     const double *lows, *highs;
     int firstBar, lastBar;
-    bool isThresholdAbsolute, hasMovedByThreshold = false;
+    bool hasMovedByThreshold = false;
     double threshold, lowest = lows[firstBar], highest = lowest;
-    TurningPoint latestExtreme { .bar = firstBar, .value = highest, .isPeak = true };       // of the present rise or fall
-    std::vector<TurningPoint> points;
+    std::vector<TurningPoint> points { TurningPoint { .bar = firstBar, .value = highest, .isPeak = true } };
 };
 
-// Writes the values of a straight line for all bars from its begin to its end.
-void drawLine (double* out, int beginBar, double begin, int endBar, double end)
+// Draws a straight line between two points, as one value for each bar.
+void drawLine (double* out, TurningPoint from, TurningPoint to)
 {
-    for (int i = beginBar; i < endBar; ++i)
-        out[i] = begin + (i - beginBar) * (end - begin) / (endBar - beginBar);
-    out[endBar] = end;
+    for (int bar = from.bar; bar < to.bar; ++bar)
+        out[bar] = from.value + (bar - from.bar) * (to.value - from.value) / (to.bar - from.bar);
+    out[to.bar] = to.value;
 }
 
-// Draws straight lines from one turning point of a series to the next. isFlat: all peaks are drawn at 1 and all troughs at 0.
-template <bool isAbsolute, bool isFlat> int drawZigzag (const KernelCall& call)
+// Draws a line from 1 down to 0 if the price falls between two points, and else from 0 up to 1.
+void drawFlatLine (double* out, TurningPoint from, TurningPoint to)
 {
-    const auto corners = Zigzag (call, call.argument2.number, isAbsolute).getCorners();
-    const TurningPoint& first = corners.front();
-    call.out[first.bar] = first.value;
+    const bool isFalling = from.value > to.value;
+    from.value = isFalling ? 1 : 0;
+    to.value = isFalling ? 0 : 1;
+    drawLine (out, from, to);
+}
+
+// ZIG (X, T) and similar functions: a line from each corner of the zigzag to the next. Moves of the price X that are smaller than T are left out.
+template <bool isThresholdInPercent, auto draw> int drawZigzag (const KernelCall& call)
+{
+    const double threshold = call.argument2.number;
+    const auto corners = Zigzag<isThresholdInPercent> (call, threshold).getCorners();
+    const TurningPoint& start = corners.front();
+    call.out[start.bar] = start.value;
     for (size_t i = 1; i < corners.size(); ++i)
+        draw (call.out, corners[i - 1], corners[i]);
+    return start.bar;
+}
+
+// Writes at each bar the value of the Nth latest point, or how many bars ago it was. Returns the first bar with a result.
+template <bool wantsBarsAgo> int writeNthLatest (int n, const std::vector<TurningPoint>& points, double* out, int barCount)
+{
+    if (std::ssize (points) < n)
+        return noResult;
+    auto nthLatest = points.begin(), nextPoint = nthLatest + n;
+    const int firstResult = std::prev (nextPoint)->bar;
+    for (int bar = firstResult; bar < barCount; ++bar)
     {
-        const TurningPoint &from = corners[i - 1], &to = corners[i];
-        if (! isFlat)
-            drawLine (call.out, from.bar, from.value, to.bar, to.value);
-        else if (from.value > to.value)
-            drawLine (call.out, from.bar, 1, to.bar, 0);
-        else
-            drawLine (call.out, from.bar, 0, to.bar, 1);
+        if (nextPoint != points.end() && nextPoint->bar == bar)
+        {
+            ++nthLatest;
+            ++nextPoint;
+        }
+        out[bar] = wantsBarsAgo ? bar - nthLatest->bar : nthLatest->value;
     }
-    return first.bar;
+    return firstResult;
 }
 
 bool isPositive (double number) { return number > smallestNonZero; }
 
 // PEAK (X, T, N) and similar functions: at each bar, the value of the Nth latest peak (or trough), or how many bars ago it was.
-template <bool isAbsolute, bool wantsPeaks, bool wantsAge> int findTurningPoint (const KernelCall& call)
+template <bool isThresholdInPercent, bool wantsPeaks, bool wantsBarsAgo> int findTurningPoint (const KernelCall& call)
 {
     const double threshold = call.argument2.number;
     const int n = toCount (call.argument3.number).value_or (0);
     if (! isPositive (threshold) || n == 0)
         return noResult;
-    const auto points = Zigzag (call, threshold, isAbsolute).getPoints (wantsPeaks);
-    if (std::ssize (points) < n)
-        return noResult;
-    auto wanted = points.begin();
-    const int firstResult = wanted[n - 1].bar;
-    for (int bar = firstResult; bar < call.barCount; ++bar)
-    {
-        const auto next = wanted + n;
-        if (next != points.end() && next->bar == bar)
-            ++wanted;
-        call.out[bar] = wantsAge ? bar - wanted->bar : wanted->value;
-    }
-    return firstResult;
+    const auto points = Zigzag<isThresholdInPercent> (call, threshold).getPoints (wantsPeaks);
+    return writeNthLatest<wantsBarsAgo> (n, points, call.out, call.barCount);
 }
 
 // The parabolic stop: a price that follows the market price more and more closely, until the market touches it.
 class ParabolicStop
 {
 public:
-    // Puts the stop on the side to which the market price moves at first: below it if it falls, and else above it.
+    // Puts the stop below the market price if that falls from the first bar to the second, and else above it.
     ParabolicStop (const KernelCall& call, int lengthToUse)
         : highs (call.argument1.values), lows (call.argument2.values), length (lengthToUse)
         , firstSpeed (call.argument2.number / 100), highestSpeed (call.argument3.number / 100)
     {
-        const bool isFalling = highs[0] + lows[0] >= highs[1] + lows[1];
-        start (isFalling, length - 1);
+        isBelowMarket = highs[0] + lows[0] >= highs[1] + lows[1];
+        start (length);
     }
 
     // Moves the stop to the next bar: to the other side of the market price if that has touched the stop, and else nearer to the market price.
     void moveTo (int bar)
     {
         if (isTouchedBefore (bar))
-            return start (! isBelowMarket, bar - 1);
-        const double target = isBelowMarket ? getHighest (bar - 1) : getLowest (bar - 1);
-        if (hasMarketPassed (target, bar))
-            speed = std::min (speed + firstSpeed, highestSpeed);
-        price += (target - price) * speed;
+        {
+            isBelowMarket = ! isBelowMarket;
+            return start (bar);
+        }
+        approachMarket (bar);
         sideChange = 0;
     }
 
@@ -209,18 +211,25 @@ private:
     bool isTouchedBefore (int bar) const { return ! isFirstMove (bar) && ! (isBelowMarket ? lows[bar - 1] > price : highs[bar - 1] < price); }
     bool hasMarketPassed (double target, int bar) const { return ! isFirstMove (bar) && (isBelowMarket ? highs[bar] > target : lows[bar] < target); }
 
-    // Puts the stop below the market, at the lowest price of the last bars, or above it, at the highest.
-    void start (bool belowMarket, int lastBar)
+    // Moves the stop towards the highest price of the last bars, or the lowest. It becomes faster when the market price passes that.
+    void approachMarket (int bar)
     {
-        isBelowMarket = belowMarket;
-        price = belowMarket ? getLowest (lastBar) : getHighest (lastBar);
-        speed = firstSpeed;
-        sideChange = belowMarket ? 1 : -1;
+        const double target = isBelowMarket ? getHighestBefore (bar) : getLowestBefore (bar);
+        if (hasMarketPassed (target, bar))
+            speed = std::min (speed + firstSpeed, highestSpeed);
+        price += (target - price) * speed;
     }
 
-    // Of the last N bars up to this one.
-    double getHighest (int bar) const { return *std::max_element (highs + bar - length + 1, highs + bar + 1); }
-    double getLowest (int bar) const { return *std::min_element (lows + bar - length + 1, lows + bar + 1); }
+    // Puts the stop at the lowest price of the last bars if it is below the market, and else at the highest. From there it moves slowly at first.
+    void start (int bar)
+    {
+        price = isBelowMarket ? getLowestBefore (bar) : getHighestBefore (bar);
+        speed = firstSpeed;
+        sideChange = isBelowMarket ? 1 : -1;
+    }
+
+    double getHighestBefore (int bar) const { return *std::max_element (highs + bar - length, highs + bar); }
+    double getLowestBefore (int bar) const { return *std::min_element (lows + bar - length, lows + bar); }
 
     const double *highs, *lows;
     int length;
@@ -229,40 +238,39 @@ private:
     int sideChange = 0;
 };
 
-template <bool wantsSideChange> double getResult (const ParabolicStop& stop) { return wantsSideChange ? stop.getSideChange() : stop.getPrice(); }
-
-// Writes at each bar the price of the parabolic stop, or whether the stop changes to the other side of the market price there.
-template <bool wantsSideChange> int parabolic (const KernelCall& call)
+// SAR and SARTURN: at each bar, the price of the parabolic stop, or whether the stop changes to the other side of the market price there.
+template <auto getResult> int parabolic (const KernelCall& call)
 {
     const int length = toLengthBetween (2, call.barCount - 1, call.argument1.number);
     const double firstSpeed = call.argument2.number, highestSpeed = call.argument3.number;
     if (length == impossibleLength || ! isPositive (firstSpeed) || ! isPositive (highestSpeed))
         return noResult;
     ParabolicStop stop (call, length);
-    call.out[length] = getResult<wantsSideChange> (stop);
-    for (int bar = length + 1; bar < call.barCount; ++bar)
+    const int firstResult = length;
+    call.out[firstResult] = (stop.*getResult)();
+    for (int bar = firstResult + 1; bar < call.barCount; ++bar)
     {
         stop.moveTo (bar);
-        call.out[bar] = getResult<wantsSideChange> (stop);
+        call.out[bar] = (stop.*getResult)();
     }
-    return length;
+    return firstResult;
 }
 
 constexpr KernelRow rows[] {
-    { "ZIG", Shape::seriesAndNumber, drawZigzag<false, false> },
-    { "FLATZIG", Shape::seriesAndNumber, drawZigzag<false, true> },
-    { "ZIGA", Shape::seriesAndNumber, drawZigzag<true, false> },
-    { "FLATZIGA", Shape::seriesAndNumber, drawZigzag<true, true> },
-    { "PEAK", Shape::seriesAndTwoNumbers, findTurningPoint<false, true, false> },
-    { "PEAKBARS", Shape::seriesAndTwoNumbers, findTurningPoint<false, true, true> },
-    { "TROUGH", Shape::seriesAndTwoNumbers, findTurningPoint<false, false, false> },
-    { "TROUGHBARS", Shape::seriesAndTwoNumbers, findTurningPoint<false, false, true> },
-    { "PEAKA", Shape::seriesAndTwoNumbers, findTurningPoint<true, true, false> },
-    { "PEAKBARSA", Shape::seriesAndTwoNumbers, findTurningPoint<true, true, true> },
-    { "TROUGHA", Shape::seriesAndTwoNumbers, findTurningPoint<true, false, false> },
-    { "TROUGHBARSA", Shape::seriesAndTwoNumbers, findTurningPoint<true, false, true> },
-    { "SAR", Shape::threeNumbers, parabolic<false>, true },
-    { "SARTURN", Shape::threeNumbers, parabolic<true>, true },
+    { "ZIG", Shape::seriesAndNumber, drawZigzag<true, drawLine> },
+    { "FLATZIG", Shape::seriesAndNumber, drawZigzag<true, drawFlatLine> },
+    { "ZIGA", Shape::seriesAndNumber, drawZigzag<false, drawLine> },
+    { "FLATZIGA", Shape::seriesAndNumber, drawZigzag<false, drawFlatLine> },
+    { "PEAK", Shape::seriesAndTwoNumbers, findTurningPoint<true, true, false> },
+    { "PEAKBARS", Shape::seriesAndTwoNumbers, findTurningPoint<true, true, true> },
+    { "TROUGH", Shape::seriesAndTwoNumbers, findTurningPoint<true, false, false> },
+    { "TROUGHBARS", Shape::seriesAndTwoNumbers, findTurningPoint<true, false, true> },
+    { "PEAKA", Shape::seriesAndTwoNumbers, findTurningPoint<false, true, false> },
+    { "PEAKBARSA", Shape::seriesAndTwoNumbers, findTurningPoint<false, true, true> },
+    { "TROUGHA", Shape::seriesAndTwoNumbers, findTurningPoint<false, false, false> },
+    { "TROUGHBARSA", Shape::seriesAndTwoNumbers, findTurningPoint<false, false, true> },
+    { "SAR", Shape::threeNumbers, parabolic<&ParabolicStop::getPrice>, true },
+    { "SARTURN", Shape::threeNumbers, parabolic<&ParabolicStop::getSideChange>, true },
 };
 
 }
