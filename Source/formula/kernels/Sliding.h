@@ -62,14 +62,14 @@ void addUpBothSides (Sums* sumsBefore, int countBefore, Sums* sumsAfter, int cou
 {
     Sums before, after;
     double distance = 0;
-    for (int i = 0; i < countBefore; ++i, ++distance)
+    for (int step = 0; step < countBefore; ++step, ++distance)
     {
-        before = before + Sums::ofBar (-distance, getValue (-i)...);
-        sumsBefore[countBefore - 1 - i] = before;
-        if (i < countAfter)
+        before = before + Sums::ofBar (-distance, getValue (-step)...);
+        sumsBefore[countBefore - 1 - step] = before;
+        if (step < countAfter)
         {
-            after = after + Sums::ofBar (distance, getValue (i)...);
-            sumsAfter[i] = after;
+            after = after + Sums::ofBar (distance, getValue (step)...);
+            sumsAfter[step] = after;
         }
     }
 }
