@@ -56,8 +56,8 @@ static float getAngle (Point from, Point to)
 static Point findCentreOfArc (Point start, Point middle)
 {
     const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
-    const bool startsAtTopOrBottom = goesUp == goesRight;
-    return startsAtTopOrBottom ? Point (start.x, middle.y) : Point (middle.x, start.y);
+    const bool startsAtBottom = goesUp && goesRight, startsAtTop = ! goesUp && ! goesRight;
+    return startsAtBottom || startsAtTop ? Point (start.x, middle.y) : Point (middle.x, start.y);
 }
 
 // Half an ellipse that runs counter-clockwise from the first point. The second point is the middle of the arc.
@@ -66,10 +66,10 @@ Figure arc (const FigureInput& input)
     const auto start = input.at (0), middle = input.at (1);
     if (haveSameXOrY (start, middle))
         return {};
-    const auto centre = findCentreOfArc (start, middle);
+    const auto centre = findCentreOfArc (start, middle), end = centre + (centre - start);
     const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y);
-    const float angleOfEnd = getAngle (start, centre), angleOfStart = angleOfEnd + pi;
-    return Figure (ellipsePoints (centre, radiusX, radiusY, angleOfEnd, angleOfStart), Figure::Stroke::solid);
+    const float endAngle = getAngle (centre, end), startAngle = endAngle + pi;
+    return Figure (ellipsePoints (centre, radiusX, radiusY, endAngle, startAngle), Figure::Stroke::solid);
 }
 
 // Ellipses whose sizes have the Fibonacci ratios. Both points stand at the ends of the axes of the ellipse with the ratio 1.
@@ -112,7 +112,7 @@ Figure parabola (const FigureInput& input)
     return through.x > vertex.x ? plot (vertex.x, input.chart.width, input.chart, yAt) : plot (0, vertex.x, input.chart, yAt);
 }
 
-// Draws the parabola through three points by Newton's interpolation. Before the third point is placed, only a straight line is shown.
+// Draws the parabola through three points by Newton's interpolation, up to the right edge of the chart. Two points give a straight line.
 Figure curveOfThree (const FigureInput& input)
 {
     if (input.numPoints() < 3)
@@ -120,7 +120,7 @@ Figure curveOfThree (const FigureInput& input)
     const auto a = input.at (0), b = input.at (1), c = input.at (2);
     if (a.x == b.x || a.x == c.x || b.x == c.x)
         return {};
-    const double slopeToB = (a.y - b.y) / (a.x - b.x), slopeToC = (a.y - c.y) / (a.x - c.x);
+    const double slopeToB = (b.y - a.y) / (b.x - a.x), slopeToC = (c.y - a.y) / (c.x - a.x);
     const double curvature = (slopeToC - slopeToB) / (c.x - b.x);
     const auto yAt = [&] (float x) { return static_cast<float> (a.y + (x - a.x) * (slopeToB + curvature * (x - b.x))); };
     return plot (std::min ({ a.x, b.x, c.x }), input.chart.width, input.chart, yAt);

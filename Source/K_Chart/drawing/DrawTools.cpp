@@ -98,10 +98,10 @@ private:
         for (const auto& entry : entries)
             if (entry.id != current.id)
                 menu.addItem (entry.id, entry.caption, true, false, cutIcon (entry, iconStrip));
-        const auto palette = owner.getScreenBounds();
-        auto areaBesideMenu = getScreenBounds().withWidth (1).withBottom (palette.getBottom());
-        if (owner.isUpright)
-            areaBesideMenu = { palette.getRight(), getScreenY(), 1, 1 };
+        const auto palette = owner.getScreenBounds(), button = getScreenBounds();
+        const juce::Rectangle<int> areaLeftOfMenu (palette.getRight(), button.getY(), 1, 1);
+        const juce::Rectangle<int> areaAboveMenu (button.getX(), button.getY(), 1, palette.getBottom() - button.getY());
+        const auto areaBesideMenu = owner.isUpright ? areaLeftOfMenu : areaAboveMenu;
         menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea (areaBesideMenu).withStandardItemHeight (30),
                             toMessageThread (*this, [] (CDrawItem& self, int id) { self.choose (id); }));
     }
@@ -303,11 +303,11 @@ void CDrawLineTools::showBrush (bool shown)
     findItem (freeBrush)->setPressed (shown);
 }
 
-// Asks the user for the colour and width of the brush. He may close the brush before he answers.
+// Asks the user for the colour and width of the brush, and shows them in the panel beside the palette.
 void CDrawLineTools::showBrushStyle()
 {
     showBrushSettings (*brush);
-    if (brushPanel != nullptr)
+    if (brushPanel != nullptr)                           // The user may have closed the brush meanwhile.
         brushPanel->showStyle();
     updateBrushButton();
 }

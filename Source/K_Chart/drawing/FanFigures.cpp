@@ -17,26 +17,28 @@ void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> 
 
 Line moved (const Line& line, Point way) { return { line.getStart() + way, line.getEnd() + way }; }
 Point getShortestWay (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
+Point mirrorAtHeight (float height, Point point) { return { point.x, 2 * height - point.y }; }
 bool isShorterThanPixel (Point way) { return way.getDotProduct (way) < 1; }
+float countSteps (Point from, Point to, Point step) { return (to - from).getDotProduct (step) / step.getDotProduct (step); }
 
-// Numbers the parallels of a line by their distance in steps, and finds the first and the last one on the chart. The line itself has number 0.
+// Numbers the parallels of a line by their distance in steps, and finds the first and the last one on the chart.
 std::pair<int, int> findParallelsOnChart (const Line& line, Point step, const FigureChart& chart)
 {
-    const auto lineAt = [&] (float x, float y) { return (Point (x, y) - line.getStart()).getDotProduct (step) / step.getDotProduct (step); };
-    const auto [first, last] = std::minmax ({ lineAt (0, 0), lineAt (chart.width, 0), lineAt (0, chart.height), lineAt (chart.width, chart.height) });
+    const Point start = line.getStart(), topLeft, topRight (chart.width, 0), bottomLeft (0, chart.height), bottomRight (chart.width, chart.height);
+    const auto [first, last] = std::minmax ({ countSteps (start, topLeft, step), countSteps (start, topRight, step),
+                                              countSteps (start, bottomLeft, step), countSteps (start, bottomRight, step) });
     return { static_cast<int> (std::ceil (first)), static_cast<int> (std::floor (last)) };
 }
 
-// Fills the chart with parallels of a line at equal distances. The one next to the line passes through the place.
-void addParallels (Figure& figure, const Line& line, Point place, const FigureChart& chart)
+// Fills the chart with parallels of a line at equal distances. The parallel next to the line passes through a given point.
+void addParallels (Figure& figure, const Line& line, Point point, const FigureChart& chart)
 {
-    const auto step = getShortestWay (line, place);
+    const auto step = getShortestWay (line, point);
     if (isShorterThanPixel (step))
         return;
     const auto [first, last] = findParallelsOnChart (line, step, chart);
-    constexpr int mostLines = 2000;
-    const int mostParallels = mostLines - static_cast<int> (figure.pieces.size());
-    for (int number = first; number <= std::min (last, first + mostParallels); ++number)
+    const int roomForLines = 2000 - static_cast<int> (figure.pieces.size());
+    for (int number = first; number <= std::min (last, first + roomForLines); ++number)
         if (number != 0)                                 // 0 is the line itself
             figure.addLine (extendToBounds (moved (line, step * static_cast<float> (number)), chart));
 }
@@ -129,8 +131,7 @@ Figure fence (const FigureInput& input)
 // Fills the chart with a grid of diamonds. The user places two neighbouring corners of one diamond.
 Figure gannGrid (const FigureInput& input)
 {
-    const auto corner = input.at (0), neighbour = input.at (1);
-    const Point otherNeighbour (neighbour.x, 2 * corner.y - neighbour.y);
+    const auto corner = input.at (0), neighbour = input.at (1), otherNeighbour = mirrorAtHeight (corner.y, neighbour);
     const Line side (corner, neighbour), otherSide (corner, otherNeighbour);
     Figure figure (extendToBounds (side, input.chart));
     if (! isSlanted (side))

@@ -11,6 +11,7 @@ constexpr uint32_t completionGround = 0xffadd8e6;
 
 bool isWordCharacter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); }
 bool typesWord (const juce::KeyPress& key) { return isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown(); }
+int countBlanksAtStart (const juce::String& text) { return text.length() - text.trimStart().length(); }
 
 // The start of the nearest line above this place that isn't empty.
 int findTextAbove (const juce::CodeDocument& document, int place)
@@ -197,7 +198,7 @@ juce::MouseEvent CCodeEditorCtrl::correctForWideCharacters (const juce::MouseEve
     return event.withNewPosition (juce::Point<int> (expectedLeft + 1, event.y));
 }
 
-// Forgets which words were found in the text, from the line above a change on. They are found again when the text is painted.
+// Forgets the tokens (words, signs and comments) from the line above a change on. They are found again when the text is painted.
 void CCodeEditorCtrl::textChanged (int firstChange)
 {
     const int startOfLineAbove = findTextAbove (getDocument(), firstChange);
@@ -240,14 +241,13 @@ std::vector<CCodeEditorCtrl::Token> CCodeEditorCtrl::getLineTokens (int line) co
     return lineTokens;
 }
 
-// Draws a word or comment of a line. The texts between its tabs are drawn one by one, each at its own place.
+// Draws a word or comment of a line. If there are tabs in it, the texts between them are drawn one by one.
 void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, const Token& token, juce::Point<int> baselineStart) const
 {
     int start = token.start;
     for (const auto& text : juce::StringArray::fromTokens (line.substring (token.start, token.end), "\t", ""))
     {
-        const int firstLetter = start + text.length() - text.trimStart().length();
-        const int left = baselineStart.x + juce::roundToInt (getWidthBefore (line, firstLetter));
+        const int left = baselineStart.x + juce::roundToInt (getWidthBefore (line, start + countBlanksAtStart (text)));
         if (text.containsNonWhitespaceChars())
             drawText (g, text.trim(), { (float) left, (float) baselineStart.y });
         start += text.length() + 1;                      // with the tab
@@ -312,11 +312,11 @@ void CCodeEditorCtrl::caretPositionMoved()
     if (getWidth() == 0)
         return;
     const int rightEdge = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
-    const int pixelsBeyondEdge = getCharacterArea (getCaretPos()).getX() - rightEdge;
-    if (pixelsBeyondEdge <= 0)
+    const int cursorX = getCharacterArea (getCaretPos()).getX();
+    if (cursorX <= rightEdge)
         return;
-    const int alreadyScrolled = lineNumberWidth - getTextLeft();
-    scrollToColumn ((int) std::ceil ((float) (alreadyScrolled + pixelsBeyondEdge) / getCharWidth()));
+    const int scrolledSoFar = lineNumberWidth - getTextLeft(), missingPixels = cursorX - rightEdge;
+    scrollToColumn ((int) std::ceil ((float) (scrolledSoFar + missingPixels) / getCharWidth()));
 }
 
 void CCodeEditorCtrl::editorViewportPositionChanged()

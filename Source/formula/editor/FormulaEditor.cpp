@@ -160,7 +160,7 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     updateHideCandlesBox();
 }
 
-// Shows the source and the parameters of a formula. Those that the source declares are taken from there.
+// Shows the source and the parameters of a formula. Where they differ, the source is right.
 void CFormulaEditorComponent::loadParamsAndSource (const CFormula& formula)
 {
     paramTable.setRows (toRows (formula.params));

@@ -77,8 +77,8 @@ private:
 
     void loadParamsAndSource (const CFormula& formula);
     void syncTableWithSource();
-    void updateTable (const std::vector<FormulaParam>& paramsInSource);
-    void updateSource (const std::vector<FormulaParam>& paramsInSource);
+    void copyChangesToTable (const std::vector<FormulaParam>& paramsInSource);
+    void copyChangesToSource (const std::vector<FormulaParam>& paramsInSource);
     void declareInSource (const std::vector<FormulaParam>& params);
     void timerCallback() override;
     void codeDocumentTextInserted (const juce::String&, int) override { sourceChanged(); }
@@ -94,7 +94,7 @@ private:
     bool buildWithoutName() { return buildFormula (false); }                     // enough for a test or a preview
     juce::String storeNewFormula();
     juce::String replaceStoredFormula();
-    void keepOriginal (const std::string& name);
+    void bringBackOriginal (const std::string& name);
     void previewOnChart();
     void askForFunction();
     void importFormula();

@@ -37,12 +37,12 @@ bool declaresOtherParams (const std::vector<FormulaParam>& paramsInSource, const
 }
 
 // Gives parameters the test steps of those with the same names.
-void copySteps (const std::vector<FormulaParam>& source, std::vector<FormulaParam>& params)
+void copySteps (const std::vector<FormulaParam>& paramsWithSteps, std::vector<FormulaParam>& params)
 {
     for (auto& param : params)
     {
-        const auto sameParam = std::ranges::find (source, param.name, &FormulaParam::name);
-        if (sameParam != source.end())
+        const auto sameParam = std::ranges::find (paramsWithSteps, param.name, &FormulaParam::name);
+        if (sameParam != paramsWithSteps.end())
             param.stepValue = sameParam->stepValue;
     }
 }
@@ -75,7 +75,7 @@ void CFormulaEditorComponent::timerCallback()
         syncTableWithSource();
 }
 
-// Brings the user's changes of parameters from the formula's source into the table, and from the table into the source.
+// Copies the user's changes of parameters from the formula's source to the table, and then from the table to the source.
 void CFormulaEditorComponent::syncTableWithSource()
 {
     if (! hasSourceChanged && ! hasTableChanged)
@@ -84,13 +84,13 @@ void CFormulaEditorComponent::syncTableWithSource()
     if (! paramsInSource)
         return;
     if (hasSourceChanged)
-        updateTable (*paramsInSource);
+        copyChangesToTable (*paramsInSource);
     if (hasTableChanged)
-        updateSource (*paramsInSource);
+        copyChangesToSource (*paramsInSource);
 }
 
 // Shows in the table what the user has changed in the source.
-void CFormulaEditorComponent::updateTable (const std::vector<FormulaParam>& paramsInSource)
+void CFormulaEditorComponent::copyChangesToTable (const std::vector<FormulaParam>& paramsInSource)
 {
     const auto declaredRows = toRows (paramsInSource);
     paramTable.applyChanges (lastDeclaredRows, declaredRows);
@@ -98,12 +98,12 @@ void CFormulaEditorComponent::updateTable (const std::vector<FormulaParam>& para
     hasSourceChanged = false;
 }
 
-// Writes into the source what the user has changed in the table, unless he is still typing there.
-void CFormulaEditorComponent::updateSource (const std::vector<FormulaParam>& paramsInSource)
+// Writes into the source what the user has changed in the table, once all rows of the table are complete.
+void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaParam>& paramsInSource)
 {
     std::vector<ParamRow> rows;
-    const bool isTableComplete = paramTable.readRows (rows);
-    if (! isTableComplete)
+    const bool areRowsComplete = paramTable.readRows (rows);
+    if (! areRowsComplete)
         return;
     auto params = toParams (rows);
     if (! paramTable.hasStepColumn)
@@ -292,18 +292,18 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// Stores a formula again as it came with the program, if the user has renamed his version or has taken back all his changes.
-void CFormulaEditorComponent::keepOriginal (const std::string& name)
+// Brings back a formula as it came with the program, if the user's version now has another name or no changes.
+void CFormulaEditorComponent::bringBackOriginal (const std::string& name)
 {
     auto& store = *CFormulaMgr::getInstance();
     const auto original = store.readShippedFormula (name);
     if (original == nullptr)
         return;
     const bool isRenamed = draft->getName() != name;
-    const bool isUnchanged = ! fieldsDifferFrom (*original) && draft->getGroupText() == original->getGroupText();
-    if (isUnchanged)
-        original->isCommon = draft->isCommon;
-    if (isRenamed || isUnchanged)
+    const bool hasNoChanges = ! fieldsDifferFrom (*original) && draft->getGroupText() == original->getGroupText();
+    if (hasNoChanges)
+        original->isCommon = draft->isCommon;            // It stays in the user's list of common formulas.
+    if (isRenamed || hasNoChanges)
         store.addFormula (original);
 }
 
@@ -317,7 +317,7 @@ juce::String CFormulaEditorComponent::replaceStoredFormula()
         return "存在同名指标，请修改！"_s;
     draft->isCommon = storedFormula->isCommon;
     store.addFormula (draft);
-    keepOriginal (formerName);
+    bringBackOriginal (formerName);
     if (! transaction.save())
         return juce::String (transaction.getFailure());
     renameInChartSettings (juce::String (formerName), juce::String (newName));

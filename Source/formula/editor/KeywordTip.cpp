@@ -12,15 +12,15 @@ bool isLetter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' 
 bool isPartOfName (juce::juce_wchar c) { return isLetter (c) || isDigit (c) || c == '_'; }
 bool hasExplanation (const FormulaWord& word) { return word.brief.isNotEmpty() || word.help.isNotEmpty(); }
 
-// Finds the name to which a letter of a line belongs. Digits in front of a name are a number: in 2MA, the name is MA.
-juce::Range<int> findName (const juce::String& line, int letter)
+// Finds the name in a line to which the letter at this place belongs. Digits in front of a name are a number: in 2MA, the name is MA.
+juce::Range<int> findName (const juce::String& line, int placeOfLetter)
 {
-    int start = letter, end = letter;
+    int start = placeOfLetter, end = placeOfLetter;
     while (start > 0 && isPartOfName (line[start - 1]))
         --start;
     while (isDigit (line[start]))
         ++start;
-    while (isPartOfName (line[end]))
+    while (end < line.length() && isPartOfName (line[end]))
         ++end;
     return { start, end };
 }

@@ -88,13 +88,13 @@ juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
     return nullptr;
 }
 
-// Shows the formulas as they are stored now. House indicators (the program's own) can't serve as a template: only paying users may read their source.
+// Shows the formulas as they are stored now. House indicators (the program's own) can't serve as templates, as their source is secret.
 void CFormulaMainComponent::refresh()
 {
     const bool withHouseIndicators = use != Use::chooseTemplate;
-    trees[allFormulas]->setVisible (head.getTab() == allFormulas);
     trees[allFormulas]->show (makeGroupTree (store(), withHouseIndicators));
     trees[commonFormulas]->show (makeCommonTree (store(), withHouseIndicators));
+    trees[allFormulas]->setVisible (head.getTab() == allFormulas);
     trees[commonFormulas]->setVisible (head.getTab() == commonFormulas && ! lacksCommonFormulas());
     updateButtons();
     showNote();

@@ -55,18 +55,21 @@ bool readNumber (const juce::TextEditor& cell, double& number)
 
 juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].trim(); }
 
-bool hasParam (const std::vector<ParamRow>& rows, const ParamRow& param) { return std::ranges::find (rows, param) != rows.end(); }
-bool hasName (const std::vector<ParamRow>& rows, const juce::String& name) { return std::ranges::find (rows, name, &ParamRow::name) != rows.end(); }
+bool isNewOrChanged (const ParamRow& param, const std::vector<ParamRow>& old) { return std::ranges::find (old, param) == old.end(); }
+bool wasInSource (const juce::String& name, const std::vector<ParamRow>& old) { return std::ranges::find (old, name, &ParamRow::name) != old.end(); }
 
-// Removes the row of a parameter from the others and returns it.
-std::optional<juce::StringArray> removeRow (std::vector<juce::StringArray>& typedRows, const juce::String& name)
+void copyRow (const juce::String& name, const std::vector<juce::StringArray>& source, std::vector<juce::StringArray>& target)
 {
-    const auto found = std::ranges::find (typedRows, name, nameOf);
-    if (found == typedRows.end())
-        return {};
-    auto row = std::move (*found);
-    typedRows.erase (found);
-    return row;
+    const auto row = std::ranges::find (source, name, nameOf);
+    if (row != source.end())
+        target.push_back (*row);
+}
+
+void removeRow (const juce::String& name, std::vector<juce::StringArray>& rows)
+{
+    const auto row = std::ranges::find (rows, name, nameOf);
+    if (row != rows.end())
+        rows.erase (row);
 }
 }
 
@@ -177,23 +180,19 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
 void CParamComponent::applyChanges (const std::vector<ParamRow>& oldParams, const std::vector<ParamRow>& newParams)
 {
     auto remainingRows = getTypedRows();
-    std::vector<Texts> newRows;
+    std::vector<Texts> updatedRows;
     for (const auto& param : newParams)
     {
-        const auto typedRow = removeRow (remainingRows, param.name);
-        const bool isChanged = ! hasParam (oldParams, param);
-        if (isChanged)
-            newRows.push_back (toTexts (param));
-        else if (typedRow)
-            newRows.push_back (*typedRow);
+        if (isNewOrChanged (param, oldParams))
+            updatedRows.push_back (toTexts (param));
+        else
+            copyRow (param.name, remainingRows, updatedRows);
+        removeRow (param.name, remainingRows);
     }
     for (const auto& row : remainingRows)
-    {
-        const bool wasDeletedInSource = hasName (oldParams, nameOf (row));
-        if (! wasDeletedInSource)
-            newRows.push_back (row);
-    }
-    setTexts (newRows);
+        if (! wasInSource (nameOf (row), oldParams))
+            updatedRows.push_back (row);
+    setTexts (updatedRows);
 }
 
 // The parameter in this row of the table, if the row is complete. Its cells begin with the name.

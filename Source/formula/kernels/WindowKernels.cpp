@@ -19,6 +19,7 @@ template <auto ofLastValues, auto ofAllValues> int lastOrAll (const KernelCall& 
 
 auto getValues (const KernelCall& call) { return [x = call.argument1.values] (int bar) { return x[bar]; }; }
 auto getValuesOrZeros (const KernelCall& call) { return [x = call.argument1.values] (int bar) { return x[bar] == invalidValue ? 0 : x[bar]; }; }
+auto getSteps (const KernelCall& call) { return [x = call.argument1.values] (int bar) { return std::abs (x[bar] - x[bar - 1]); }; }
 
 // Writes at each bar the sum of all values so far. Returns the first bar with a sum.
 template <typename GetValue> int writeSumsOfAllValues (const KernelCall& call, GetValue getValue)
@@ -78,10 +79,11 @@ int shiftBack (const KernelCall& call, int length)
 // HHV (X, 0) and LLV (X, 0): the highest (or lowest) value of the whole series, at each bar.
 template <auto chooseBetter> int extremeOfSeries (const KernelCall& call)
 {
-    const double* firstValue = call.argument1.values + call.argument1.firstValid;
-    const double best = std::accumulate (firstValue, firstValue + countValidBars (call), *firstValue, chooseBetter);
-    std::fill_n (call.out + call.argument1.firstValid, countValidBars (call), best);
-    return call.argument1.firstValid;
+    const double* x = call.argument1.values;
+    const int first = call.argument1.firstValid;
+    const double best = std::accumulate (x + first, x + call.barCount, x[first], chooseBetter);
+    std::fill (call.out + first, call.out + call.barCount, best);
+    return first;
 }
 
 // Writes at each of the first `count` bars the highest (or lowest) value so far.
@@ -97,7 +99,7 @@ template <auto chooseBetter> void writeBestSoFar (const KernelCall& call, int co
     }
 }
 
-// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all values so far where there are fewer.
+// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all values so far where there are fewer. N = 0: of the whole series.
 template <auto chooseBetter> int extreme (const KernelCall& call)
 {
     const auto length = toCount (call.argument2.number);
@@ -151,9 +153,9 @@ WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
     const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int nearbyBar)
     {
-        const int barOfWeight0 = bar - length;
-        const double averageDifference = differences.timesDistanceFrom (barOfWeight0 - nearbyBar) * factor;
-        out[bar] = zeroIfMissing (x[nearbyBar]) + averageDifference;
+        const int barBeforeWindow = bar - length;     // the distance of a bar from this one is its weight
+        const double weightedDifferences = differences.timesDistanceFrom (barBeforeWindow - nearbyBar);
+        out[bar] = zeroIfMissing (x[nearbyBar]) + weightedDifferences * factor;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
     roundResults (call, firstResult);
@@ -163,41 +165,34 @@ WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
 // How much a new value counts in MD (X, N): more if the values have gone straight up or down.
 double getAdaptiveWeight (double change, double sumOfSteps)
 {
-    constexpr double lowestSpeed = 0.06451613, speedRange = 0.60215056;              // from 2 / 31 to 2 / 3
+    constexpr double lowestSpeed = 0.06451613, speedRange = 0.60215056;              // from the weight in EMA (X, 30) to that in EMA (X, 2)
     const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;
     const double speed = lowestSpeed + speedRange * straightness;
     return speed * speed;
 }
 
-// Writes at each bar how far the series has gone in the last `length` steps, up and down together. Returns these sums.
-const double* writeSumsOfSteps (const KernelCall& call, int length)
-{
-    const auto getStep = [x = call.argument1.values] (int bar) { return std::abs (x[bar] - x[bar - 1]); };
-    writeSumsOfLastValues (call, call.argument1.firstValid + 1, length, getStep);
-    return call.out;
-}
-
 // MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
 int adaptiveAverage (const KernelCall& call, int length)
 {
-    const double *x = call.argument1.values, *sumsOfSteps = writeSumsOfSteps (call, length);
+    writeSumsOfLastValues (call, call.argument1.firstValid + 1, length, getSteps (call));
+    const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     double average = x[firstResult];
     call.out[firstResult] = average;
     for (int bar = firstResult + 1; bar < call.barCount; ++bar)
     {
-        const double change = x[bar] - x[bar - length];
-        average += getAdaptiveWeight (change, sumsOfSteps[bar]) * (x[bar] - average);
+        const double change = x[bar] - x[bar - length], sumOfSteps = call.out[bar];
+        average += getAdaptiveWeight (change, sumOfSteps) * (x[bar] - average);
         call.out[bar] = average;
     }
     return firstResult;
 }
 
-// BACKSET (X, N): 1 at each signal in X and at the N - 1 bars before it, else 0. Signals at the first N - 1 bars don't count.
+// BACKSET (X, N): 1 at each signal in X and at the N - 1 bars before it, else 0. A signal counts only if there are N - 1 bars before it.
 int setBack (const KernelCall& call, int length)
 {
     const int first = call.argument1.firstValid, firstCountedBar = first + length - 1;
-    int nextSignal = INT_MAX;
+    int nextSignal = INT_MAX;                         // no signal comes after the last bar
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
         if (bar >= firstCountedBar && isNonZero (call.argument1.values[bar]))
@@ -252,23 +247,27 @@ template <auto isBetter> int barsSinceExtremeSoFar (const KernelCall& call)
     return call.argument1.firstValid;
 }
 
+// Adds the newest bar to those that can still become the best. Worse bars before it no longer can.
+template <auto isBetter> void addCandidate (std::deque<int>& candidates, int newestBar, const double* values)
+{
+    while (! candidates.empty() && isBetter (values[newestBar], values[candidates.back()]))
+        candidates.pop_back();
+    candidates.push_back (newestBar);
+}
+
 // HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was.
 template <auto isBetter> int barsSinceExtreme (const KernelCall& call, int length)
 {
-    const double* x = call.argument1.values;
-    const int firstResult = call.argument1.firstValid + length - 1;
     std::deque<int> candidates;                       // the best bar, and later ones that can still become the best
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
-        while (! candidates.empty() && isBetter (x[bar], x[candidates.back()]))
-            candidates.pop_back();
-        candidates.push_back (bar);
+        addCandidate<isBetter> (candidates, bar, call.argument1.values);
         const int oldestBar = bar - length + 1;
         if (candidates.front() < oldestBar)
             candidates.pop_front();
         call.out[bar] = bar - candidates.front();
     }
-    return firstResult;
+    return call.argument1.firstValid + length - 1;
 }
 
 // HOD (X, 0) and LOD (X, 0): the rank of each value in the whole series. The highest (or lowest) has rank 1.
