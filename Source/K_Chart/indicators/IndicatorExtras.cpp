@@ -19,35 +19,30 @@ namespace
 bool hasAnyValue (const DayValues& values) { return values.firstValid >= 0; }
 void removeAllValues (CDataArray& series)  { series.firstValid = -1; }
 
-// The condition of a drawing that shows the days whose value is known and passes the test: 1 on these days, 0 on all others.
-template <typename Test> DayValues markDays (const DayValues& values, Test test)
+bool isKnown (double value)       { return value > invalidValue; }
+bool isNotNegative (double value) { return value >= 0; }
+bool isNegative (double value)    { return isKnown (value) && value < 0; }
+
+// Replaces each value by 1 if it passes the test, and by 0 if it doesn't.
+template <typename Test> DayValues testValues (DayValues values, Test test)
 {
-    auto marks = values;
-    for (auto& value : marks.values)
-        value = value > invalidValue && test (value) ? 1.0 : 0.0;
-    return marks;
+    for (auto& value : values.values)
+        value = test (value) ? 1.0 : 0.0;
+    return values;
 }
 
-DayValues markDaysNotBelowZero (const DayValues& values) { return markDays (values, [] (double value) { return value >= 0; }); }
-DayValues markDaysBelowZero (const DayValues& values)    { return markDays (values, [] (double value) { return value < 0; }); }
-DayValues markKnownDays (const DayValues& values)        { return markDays (values, [] (double) { return true; }); }
+DayValues replaceByZeros (DayValues values) { std::ranges::fill (values.values, 0.0); return values; }
 
-// Draws a stick from zero to the value on each marked day.
-void showAsSticks (FormulaDraw& sticks, const DayValues& markedDays, const DayValues& values)
+// Draws a stick from zero to each value that passes the test. A formula may draw several kinds of sticks, which are counted from 0.
+template <typename Test> void showAsSticks (const CResults& outputs, size_t kindOfSticks, const DayValues& values, Test test)
 {
-    const DayValues zeros { std::vector<double> (values.values.size(), 0.0), values.firstValid };
-    markedDays.writeTo (sticks.series[conditionArgument]);
+    const auto drawings = findDrawings (outputs);
+    if (kindOfSticks >= drawings.size())
+        return;
+    auto& sticks = *drawings[kindOfSticks];
+    testValues (values, test).writeTo (sticks.series[conditionArgument]);
     values.writeTo (sticks.series[priceArgument]);
-    zeros.writeTo (sticks.series[otherPriceArgument]);
-}
-
-// Gives these figures to all lines that an indicator draws. False: no day has a figure.
-bool showAsLine (const CResults& outputs, const DayValues& figures)
-{
-    for (const auto& output : outputs)
-        if (output.line != nullptr)
-            figures.writeTo (*output.line->data);
-    return hasAnyValue (figures);
+    replaceByZeros (values).writeTo (sticks.series[otherPriceArgument]);
 }
 
 // The values of the lines to which a formula gives this name.
@@ -58,6 +53,14 @@ std::vector<CDataArray*> findLines (const CResults& outputs, const char* name)
         if (line != nullptr && line->name == name)
             lines.push_back (line->data.get());
     return lines;
+}
+
+// Draws the values as the line to which a formula gives this name. False: no day has a value.
+bool showAsLine (const CResults& outputs, const char* name, const DayValues& values)
+{
+    for (auto* line : findLines (outputs, name))
+        values.writeTo (*line);
+    return hasAnyValue (values);
 }
 
 // Draws the lines of this name as level lines, or not at all if the value is missing.
@@ -93,18 +96,16 @@ class ValuationLevels final : public FiguresOf<CExtend_Valuation>               
     void setValuationDays (int days) override { published.days = days; }
     ExtraSeries getSeries (const Bars& bars) const override { return { .pe = getFigures (bars).share }; }
 
-    // Draws horizontal lines at a low, a middle and a high price-earnings ratio of the share. False: its ratios aren't known.
+    // Draws horizontal lines at a low, a middle and a high price-earnings ratio of the share. False: no ratios are known.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto ratios = getFigures (bars).share;
-        const auto [low, middle] = CExtend_Valuation::findLevels (ratios);
-        drawLevelLine (outputs, "低位", low);
-        drawLevelLine (outputs, "中位", middle);
-        drawLevelLine (outputs, "高位", getHighLevel (low, middle));
+        const auto levels = CExtend_Valuation::findLevels (ratios);
+        drawLevelLine (outputs, "低位", levels.low);
+        drawLevelLine (outputs, "中位", levels.middle);
+        drawLevelLine (outputs, "高位", levels.getHigh());
         return ! ratios.empty();
     }
-    // The high level is as far above the middle as the low one is below it.
-    static double getHighLevel (double low, double middle) { return middle > invalidValue ? 2 * middle - low : invalidValue; }
 };
 
 class ValuationOfIndustry final : public FiguresOf<CExtend_Valuation>            // 估值方位
@@ -124,33 +125,30 @@ class ValuationOfIndustry final : public FiguresOf<CExtend_Valuation>           
 class NorthboundBuying final : public FiguresOf<CExtend_Northbound>              // 北向净买
 {
     using FiguresOf::FiguresOf;
-    // Gives the formula a copy of the bars in which the shares that foreign investors hold replace the opening prices. It needs no opening prices.
-    void writeIntoBars (Bars& copyOfBars) const override
+    // Replaces the opening prices by the number of shares that foreign investors hold: the formula of this indicator reads it there.
+    void writeIntoBars (Bars& barsForFormula) const override
     {
-        const auto holdings = getFigures (copyOfBars).values;
-        for (size_t i = 0; i < copyOfBars.size(); ++i)
-            copyOfBars[i].open = holdings.empty() ? invalidValue : holdings[i];
+        const auto holdings = getFigures (barsForFormula).values;
+        for (size_t i = 0; i < barsForFormula.size(); ++i)
+            barsForFormula[i].open = holdings.empty() ? invalidValue : holdings[i];
     }
 
-    // Removes what was drawn for days on which it isn't known how many shares foreign investors bought. False: it is never known.
+    // Removes the line and the sticks of days on which it isn't known how many shares foreign investors bought. False: no holdings are known.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto holdings = getFigures (bars).values;
-        for (const auto& output : outputs)
-        {
-            if (output.line != nullptr)
-                replaceUnknownDays (*output.line->data, holdings, invalidValue);
-            if (output.draw != nullptr)
-                removeUnknownDays (*output.draw, holdings);
-        }
+        for (auto* line : findLines (outputs, "净买"))
+            replaceUnknownDays (*line, holdings, invalidValue);
+        for (auto* sticks : findDrawings (outputs))
+            removeUnknownSticks (*sticks, holdings);
         return ! holdings.empty();
     }
-    // Removes the sticks of days on which it isn't known how many shares were bought, and the room for them on the axis.
-    static void removeUnknownDays (FormulaDraw& sticks, const std::vector<double>& holdings)
+    // Removes the sticks of days on which it isn't known how many shares were bought, and their ends, for which the axis would leave room.
+    static void removeUnknownSticks (FormulaDraw& sticks, const std::vector<double>& holdings)
     {
-        constexpr double noStick = 0, noRoomOnAxis = invalidValue;
-        replaceUnknownDays (sticks.series[conditionArgument], holdings, noStick);
-        replaceUnknownDays (sticks.series[otherPriceArgument], holdings, noRoomOnAxis);
+        auto& isStickDrawn = sticks.series[conditionArgument], &ends = sticks.series[otherPriceArgument];
+        replaceUnknownDays (isStickDrawn, holdings, /*false*/ 0);
+        replaceUnknownDays (ends, holdings, invalidValue);
     }
     // Replaces the values of days on which it isn't known how many shares were bought.
     static void replaceUnknownDays (CDataArray& series, const std::vector<double>& holdings, double replacement)
@@ -170,58 +168,45 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
 class NorthboundHolding final : public FiguresOf<CExtend_Northbound>             // 北向持股
 {
     using FiguresOf::FiguresOf;
-    bool updateOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, getFigures (bars)); }
+    bool updateOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, "持股", getFigures (bars)); }
 };
 
 class MarginBuying final : public FiguresOf<CExtend_MTrading>                    // 融资净买
 {
     using FiguresOf::FiguresOf;
-    // Draws how much the loans for buying the share grew or fell each day, as a line and as red and green sticks. False: no day is known.
+    enum KindOfSticks { redSticks, greenSticks };        // in the order of the formula
+
+    // Draws the net buying on credit of each day as a line and a stick: a red one, or a green one below zero. False: it is never known.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto growth = getFigures (bars).netBuying;
-        const auto sticks = findDrawings (outputs);
-        constexpr size_t redSticks = 0;                  // the green ones follow
-        for (size_t i = 0; i < sticks.size(); ++i)
-            if (i == redSticks)
-                showAsSticks (*sticks[i], markDaysNotBelowZero (growth), growth);
-            else
-                showAsSticks (*sticks[i], markDaysBelowZero (growth), growth);
-        return showAsLine (outputs, growth);
+        const auto netBuying = getFigures (bars).netBuying;
+        showAsSticks (outputs, redSticks, netBuying, isNotNegative);
+        showAsSticks (outputs, greenSticks, netBuying, isNegative);
+        return showAsLine (outputs, "净买", netBuying);
     }
 };
 
 class MarginBalance final : public FiguresOf<CExtend_MTrading>                   // 融资余额
 {
     using FiguresOf::FiguresOf;
-    bool updateOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, getFigures (bars).balance); }
+    bool updateOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, "余额", getFigures (bars).balance); }
 };
 
 class ForecastResults final : public FiguresOf<CForecast_F10>                    // 预期业绩
 {
     using FiguresOf::FiguresOf;
-    enum Output : size_t { incomeLine, profitLine, incomeSticks, profitSticks, lossSticks };     // in the order of the formula
+    enum KindOfSticks { incomeSticks, profitSticks, lossSticks };                // in the order of the formula
 
-    // Shows the forecasts of income and profit on the days on which they were published. False: there are none.
+    // Draws the forecasts of income and profit as lines and sticks on the days on which they were published. False: there are no forecasts.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto [income, profit] = getFigures (bars);
-        writeLine (outputs, incomeLine, income);
-        writeLine (outputs, profitLine, profit);
-        writeSticks (outputs, incomeSticks, markKnownDays (income), income);
-        writeSticks (outputs, profitSticks, markDaysNotBelowZero (profit), profit);
-        writeSticks (outputs, lossSticks, markDaysBelowZero (profit), profit);
-        return hasAnyValue (income);
-    }
-    static void writeLine (const CResults& outputs, Output output, const DayValues& values)
-    {
-        if (output < outputs.size() && outputs[output].line != nullptr)
-            values.writeTo (*outputs[output].line->data);
-    }
-    static void writeSticks (const CResults& outputs, Output output, const DayValues& markedDays, const DayValues& values)
-    {
-        if (output < outputs.size() && outputs[output].draw != nullptr)
-            showAsSticks (*outputs[output].draw, markedDays, values);
+        const auto forecasts = getFigures (bars);
+        showAsLine (outputs, "营收", forecasts.income);
+        showAsLine (outputs, "净利", forecasts.profit);
+        showAsSticks (outputs, incomeSticks, forecasts.income, isKnown);
+        showAsSticks (outputs, profitSticks, forecasts.profit, isNotNegative);
+        showAsSticks (outputs, lossSticks, forecasts.profit, isNegative);
+        return hasAnyValue (forecasts.income);
     }
 };
 
@@ -231,12 +216,10 @@ class ForecastGrowth final : public FiguresOf<CForecast_F10>                    
     // Shows by how many percent income and profit are expected to grow. False: no day has a forecast.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto [income, profit] = published.alignGrowth (bars);
-        for (auto* line : findLines (outputs, "营收同比"))
-            income.writeTo (*line);
-        for (auto* line : findLines (outputs, "净利同比"))
-            profit.writeTo (*line);
-        return hasAnyValue (income);
+        const auto growth = published.alignGrowth (bars);
+        showAsLine (outputs, "营收同比", growth.income);
+        showAsLine (outputs, "净利同比", growth.profit);
+        return hasAnyValue (growth.income);
     }
 };
 
@@ -247,17 +230,17 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto kindsOfInvestors = getFigures (bars);
-        for (auto* drawing : findDrawings (outputs))
-            if (drawing->drawCode == draw_codes::icons)
-                showAsIcons (*drawing, kindsOfInvestors);
+        for (auto* icons : findDrawings (outputs))
+            showAsIcons (*icons, kindsOfInvestors);
         return hasAnyValue (kindsOfInvestors);
     }
-    // Draws an icon at the bottom of the pane for each day that has a value. The value says which icon it is.
+    // Draws an icon for each day that has a value. Icons without a price stand at the bottom of the pane.
     static void showAsIcons (FormulaDraw& icons, const DayValues& values)
     {
-        markKnownDays (values).writeTo (icons.series[conditionArgument]);
-        values.writeTo (icons.series[iconArgument]);
-        removeAllValues (icons.series[priceArgument]);   // they don't stand at prices
+        auto& isIconDrawn = icons.series[conditionArgument], &prices = icons.series[priceArgument], &numbersOfIcons = icons.series[iconArgument];
+        testValues (values, isKnown).writeTo (isIconDrawn);
+        values.writeTo (numbersOfIcons);
+        removeAllValues (prices);
     }
 };
 

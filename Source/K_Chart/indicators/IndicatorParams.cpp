@@ -177,24 +177,28 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
              .replacement = juce::String (formatParamValue (param.defaultValue)) };
 }
 
-// Makes the value of a parameter greater or less, after a click on one of the arrows beside it.
+// Makes the value of a parameter greater or less, after a click on an arrow. A number outside its range jumps into it if the arrow leads there.
 TypedNumber changeNumber (const FormulaParam& param, const juce::String& text, int difference)
 {
     const bool isIncrease = difference > 0;
-    const float changed = text.getFloatValue() + (float) difference;
-    const float value = isIncrease ? std::max (changed, param.minimum) : std::min (changed, param.maximum);
+    float value = text.getFloatValue() + (float) difference;
+    if (isIncrease && value < param.minimum)
+        value = param.minimum;
+    if (! isIncrease && value > param.maximum)
+        value = param.maximum;
     if (isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
     const auto complaint = isIncrease ? complainAbout ("最大值"_s, param.maximum) : complainAbout ("最小值"_s, param.minimum);
     return { .result = TypedNumber::refused, .complaint = complaint };
 }
 
-// Reads the moving averages from the parameters of their formula: the days of each, and at the end how many of them are on.
+// Reads the moving averages from the parameters of their formula. The last parameter tells how many averages are on: the first ones.
 std::vector<MovingAverage> readAverages (const CFormula& formula)
 {
+    const size_t numAverages = formula.params.size() - 1;
     const float numberOn = formula.params.back().getValue();
     std::vector<MovingAverage> averages;
-    for (size_t i = 0; i + 1 < formula.params.size(); ++i)
+    for (size_t i = 0; i < numAverages; ++i)
         averages.push_back ({ .days = formula.params[i].getValue(), .isOn = (float) i < numberOn });
     return averages;
 }
@@ -270,26 +274,31 @@ private:
         Spinner spinner;
     };
 
-    // Makes a row for each parameter of the indicator. Users can't change the parameters of the program's own special indicators.
+    // Makes a row for each parameter that the user may change.
     void build()
     {
         rows.clear();
         averages.clear();
         const bool mayChange = formula != nullptr && ! formula->isHouseIndicator();
         if (mayChange && isAverages (*formula))
-            averages = readAverages (*formula);
+            addRowsOfAverages();
+        else if (mayChange)
+            for (size_t i = 0; i < formula->params.size(); ++i)
+                addRow (i, formula->params[i].name);
+        setSize (rowsWidth, getHeightOfRows());
+        resized();                                       // also if the size is the same as before
+        repaint();
+    }
+    void addRowsOfAverages()
+    {
+        averages = readAverages (*formula);
         for (size_t i = 0; i < averages.size(); ++i)
         {
             addRow (i, "MA" + juce::String (i + 1));
             addTickBox (i);
         }
-        if (mayChange && averages.empty())
-            for (size_t i = 0; i < formula->params.size(); ++i)
-                addRow (i, formula->params[i].name);
-        setSize (rowsWidth, rows.empty() ? heightWithoutRows : (rowHeight + rowGap) * (int) rows.size() + rowGap);
-        resized();                                       // also if the size is the same as before
-        repaint();
     }
+    int getHeightOfRows() const { return rows.empty() ? heightWithoutRows : (rowHeight + rowGap) * (int) rows.size() + rowGap; }
     void addRow (size_t i, const juce::String& name)
     {
         const auto& param = formula->params[i];
@@ -395,14 +404,14 @@ public:
         g.fillRect (viewport.getBounds());
     }
 
-    // Paints a frame around the rows at the left, right and bottom. At the top, the tabs have a line.
+    // Paints a frame around the rows, but hides its upper edge, because the tabs have a line there.
     void paintOverChildren (juce::Graphics& g) override
     {
-        const auto area = viewport.getBounds();
-        const auto frame = area.withTop (area.getY() - 1);
-        g.reduceClipRegion (area);                           // without the upper edge of the frame
+        const auto visibleArea = viewport.getBounds();
+        const auto frameWithHiddenTop = visibleArea.withTop (visibleArea.getY() - 1);
+        g.reduceClipRegion (visibleArea);
         g.setColour (juce::Colour (rowsFrame));
-        g.drawRect (frame);
+        g.drawRect (frameWithHiddenTop);
     }
 
     std::function<void()> onParamChanged;

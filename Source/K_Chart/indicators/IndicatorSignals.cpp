@@ -57,13 +57,21 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
         marks.addTriangle (x - halfWidth, startY, x, tipY, x + halfWidth, startY);
 }
 
+// The next bar, or the same one if the next isn't on show.
+int getNextBar (const IndicatorCanvas& canvas, int bar) { return std::min (bar + 1, canvas.lastBar); }
+
 // Adds a small triangle that points from the left at the price at which a trading system buys or sells after a signal.
 void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, const TradeRule& rule, int barOfSignal)
 {
-    const int nextBarOnShow = std::min (barOfSignal + 1, canvas.lastBar);
-    const auto& barOfTrade = getCandle (canvas, rule.isAtNextBar ? nextBarOnShow : barOfSignal);
-    const float distanceFromSignal = rule.isAtNextBar ? canvas.slots.getStep() : 0;
-    const juce::Point<float> tip (canvas.getX (barOfSignal) + distanceFromSignal, canvas.getY (getPrice (barOfTrade, rule.priceKind)));
+    int barOfTrade = barOfSignal;
+    float x = canvas.getX (barOfSignal);
+    if (rule.isAtNextBar)
+    {
+        barOfTrade = getNextBar (canvas, barOfSignal);
+        x += canvas.slots.getStep();
+    }
+    const double price = getPrice (getCandle (canvas, barOfTrade), rule.priceKind);
+    const juce::Point<float> tip (x, canvas.getY (price));
     constexpr float length = 5, halfHeight = 5;
     marks.addTriangle (tip, tip.translated (-length, -halfHeight), tip.translated (-length, halfHeight));
 }

@@ -34,10 +34,7 @@ juce::StringArray getNames (const std::vector<std::shared_ptr<CFormula>>& formul
     return names;
 }
 
-juce::StringArray getNamesOfGroup (const juce::String& group)
-{
-    return getNames (CFormulaMgr::getInstance()->getFormulasOfGroup (group.toStdString()));
-}
+juce::StringArray getNamesIn (const juce::String& group) { return getNames (CFormulaMgr::getInstance()->getFormulasOfGroup (group.toStdString())); }
 
 // An indicator has a badge if accounts of the lowest level can't use it.
 juce::Image getBadge (const juce::String& name)
@@ -53,6 +50,8 @@ bool isKLineIndicator (const std::string& name)
     return CFormulaMgr::getInstance()->getFormula (name) != nullptr && ! CFormulaMgr::isMinuteChartFormula (name);
 }
 
+bool isGroup (const std::string& name) { return CFormulaMgr::getInstance()->hasGroup (name); }
+
 juce::Path makeOutline (std::initializer_list<juce::Point<float>> corners)
 {
     juce::Path outline;
@@ -64,9 +63,18 @@ juce::Path makeOutline (std::initializer_list<juce::Point<float>> corners)
 }
 
 // Takes out the indicators or groups that the user's account doesn't have.
-juce::StringArray keepListed (juce::StringArray names)
+juce::StringArray keepThoseOfAccount (juce::StringArray names)
 {
     names.strings.removeIf ([] (const auto& name) { return checkIndicatorPermission (name) == FunctionRight::notListed; });
+    return names;
+}
+
+// Adds the indicators or groups that the user got as a gift, if they are of the wanted type.
+juce::StringArray addGifts (juce::StringArray names, bool (*isOfWantedType) (const std::string& name))
+{
+    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())
+        if (isOfWantedType (gift.name.toStdString()))
+            names.addIfNotAlreadyThere (gift.name, /*ignoreCase*/ true);
     return names;
 }
 
@@ -74,7 +82,7 @@ juce::StringArray keepListed (juce::StringArray names)
 bool isGroupShown (const juce::String& group, const juce::StringArray& shown)
 {
     const juce::StringArray groupsWithAnother { "陆股通"_s, "盈利预期"_s, "融资透视"_s };
-    const auto names = getNamesOfGroup (group);
+    const auto names = getNamesIn (group);
     const int numOthers = shown.size() - names.size();
     const bool isNumberRight = numOthers == 0 || (numOthers == 1 && groupsWithAnother.contains (group));
     return isNumberRight && std::all_of (names.begin(), names.end(), [&] (const auto& name) { return shown.contains (name, true); });
@@ -152,15 +160,15 @@ void CK_FormulaTools::followRights()
     rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { rightsRead(); });
 }
 
-// The user's rights were loaded. If they have changed since he signed in, the tab opens whose indicators depend on them.
+// Shows the indicators that the user may use. If these have changed while he was signed in, opens the tab with restricted indicators.
 void CK_FormulaTools::rightsRead()
 {
     const auto rights = listRights();
     if (rights == knownRights)
         return;
-    const bool hasJustSignedIn = knownRights.isEmpty();
+    const bool areFirstRightsOfUser = knownRights.isEmpty();
     knownRights = rights;
-    if (hasJustSignedIn)
+    if (areFirstRightsOfUser)
         showEntriesOfActiveTab();
     else
         selectTab (tabWithRestrictedIndicators);
@@ -222,24 +230,17 @@ void CK_FormulaTools::refreshTabs()
         showEntriesOfActiveTab();
 }
 
-// The names of the indicators or groups of indicators that a tab offers to the present user. Those that he got as a gift are listed, too.
+// The names of the indicators, or groups of indicators, that a tab offers to the user.
 juce::StringArray CK_FormulaTools::listEntries (Kind kind)
 {
     const auto* store = CFormulaMgr::getInstance();
-    if (kind == Kind::defaults)
-        return defaultIndicators;
     if (kind == Kind::common)
-        return keepListed (getNames (store->collectCommonFormulas()));
-    const bool listsGroups = kind == Kind::groups;
-    auto names = keepListed (listsGroups ? getGroups() : getNames (store->getListedFormulas()));
-    for (const auto& indicatorOrGroup : Function_Mgr::getInstance()->collectFunctions())         // the gifts
-    {
-        const auto name = indicatorOrGroup.name.toStdString();
-        const bool belongsHere = listsGroups ? store->hasGroup (name) : isKLineIndicator (name);
-        if (belongsHere)
-            names.addIfNotAlreadyThere (indicatorOrGroup.name, /*ignoreCase*/ true);
-    }
-    return names;
+        return keepThoseOfAccount (getNames (store->collectCommonFormulas()));
+    if (kind == Kind::house)
+        return addGifts (keepThoseOfAccount (getNames (store->getListedFormulas())), isKLineIndicator);
+    if (kind == Kind::groups)
+        return addGifts (keepThoseOfAccount (getGroups()), isGroup);
+    return defaultIndicators;
 }
 
 // Shows what the chosen tab offers. Its last button opens films about indicators (指标视频), more of them (更多指标), or the choice of common ones (设置常用).
@@ -291,7 +292,7 @@ void CK_FormulaTools::showFilmsOfGroup()
     auto group = findShownGroup();
     if (group.isEmpty())
         group = getGroups()[0];
-    auto names = getNamesOfGroup (group);
+    auto names = getNamesIn (group);
     names.insert (0, group);
     getFeatureWindows().showUsageFilms (names);
 }

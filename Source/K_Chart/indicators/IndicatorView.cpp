@@ -48,15 +48,15 @@ void paintLineOrMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const F
         paintLine (g, canvas, line, colour);
 }
 
-// Adds the kinds of investors who bought the share at each bar: one bit for each kind, by the x of the bar.
-void addBuyers (const IndicatorCanvas& canvas, const FormulaDraw& icons, std::map<float, int>& buyersByX)
+// Adds the number of each icon that an indicator draws, by the x of its bar. Icons with the number 0 are left out.
+void addIcons (const IndicatorCanvas& canvas, const FormulaDraw& icons, std::map<float, int>& iconsByX)
 {
-    const auto& areBuyersKnown = icons.series[conditionArgument], &buyers = icons.series[iconArgument];
-    canvas.forEachBarMeeting (areBuyersKnown, [&] (int bar)
+    const auto& isIconDrawn = icons.series[conditionArgument], &numbersOfIcons = icons.series[iconArgument];
+    canvas.forEachBarMeeting (isIconDrawn, [&] (int bar)
     {
-        const bool hasBuyers = buyers.getValue (bar) >= 1;
-        if (hasBuyers)
-            buyersByX[canvas.getX (bar)] = (int) buyers.getValue (bar);
+        const double number = numbersOfIcons.getValue (bar);
+        if (number >= 1)
+            iconsByX[canvas.getX (bar)] = (int) number;
     });
 }
 
@@ -88,16 +88,17 @@ void CFormula_View::paint (juce::Graphics& g)
     }
 }
 
-// Shows badges at the bars, which tell what kinds of investors bought the share.
+// Shows badges in place of the icons that an indicator draws at the bars.
 void CFormula_View::layOutBadges()
 {
     if (badges == nullptr)
         return;
-    std::map<float, int> buyersByX;
+    std::map<float, int> iconsByX;
     const IndicatorCanvas canvas (*this, series);
-    for (const auto* drawing : findDrawings (series.getResults()))
-        addBuyers (canvas, *drawing, buyersByX);
-    badges->setSymbols ((int) slots.getStep(), buyersByX);
+    for (const auto* icons : findDrawings (series.getResults()))
+        addIcons (canvas, *icons, iconsByX);
+    const int distanceOfBars = (int) slots.getStep();
+    badges->setSymbols (distanceOfBars, iconsByX);
 }
 
 // Finds the line that the user has clicked on. Returns its index among all that the indicator's formula draws; -1: there is no line.

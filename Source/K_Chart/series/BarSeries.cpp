@@ -107,7 +107,7 @@ void CK_Data::newestBarsArrived (const norvek::GluedK& answer)
         reloadBars (newest);
 }
 
-// Loads all bars again, the newest first, while the chart shows the former ones. If they don't fit together, the next answer begins anew.
+// Adds the newest bars to the reloaded ones, and asks for earlier bars. If the newest don't fit to the others, reloading is cancelled.
 void CK_Data::reloadBars (const HeldBars::Bars& newest)
 {
     if (! reloadedBars.areContinuedBy (newest, period))
@@ -258,17 +258,16 @@ bool CK_Data::scrollToNewer (int distance)
     return true;
 }
 
-// Scrolls to older bars as far as they are loaded, and further when more have come. False: the chart hasn't moved yet.
+// Scrolls to older bars as far as they are loaded, and the rest of the way when more have come. False: the chart hasn't moved yet.
 bool CK_Data::scrollToOlder (int distance)
 {
-    const int numOlderBars = shown.first, missingBars = distance - numOlderBars;
-    if (missingBars > 0 && earlierBarsExist)
-        moveWhenLoaded = [this, missingBars] { scrollToLoadedBars (missingBars); };
-    const int possibleDistance = std::min (distance, numOlderBars);
-    if (possibleDistance > 0)
-        showBars (shown.movedBy (-possibleDistance), Event::rangeMoved);
+    const int numOlderBars = shown.first, distanceNow = std::min (distance, numOlderBars);
+    if (distanceNow < distance && earlierBarsExist)
+        scrollWhenLoaded (distance - distanceNow);
+    if (distanceNow > 0)
+        showBars (shown.movedBy (-distanceNow), Event::rangeMoved);
     requestBarsInAdvance();
-    return possibleDistance > 0;
+    return distanceNow > 0;
 }
 
 // Scrolls on to older bars that have just been loaded.
@@ -292,15 +291,16 @@ bool CK_Data::zoomIn()
     return true;
 }
 
-// Shows more bars. If they have yet to be loaded, the chart shows them when they have come. False: all bars are on show already.
+// Shows more bars, at once or as soon as they are loaded. False: all bars are on show already.
 bool CK_Data::zoomOut()
 {
     if (bars.isEmpty())
         return false;
     const int missingBars = zoom.countMissingBars (shown.barCapacity, bars.size());
-    if (missingBars <= 0 || ! earlierBarsExist)
+    const bool mustLoadBars = missingBars > 0 && earlierBarsExist;
+    if (! mustLoadBars)
         return showMoreBars (Event::rangeMoved);
-    moveWhenLoaded = [this] { showMoreBars (Event::barsChanged); };
+    zoomOutWhenLoaded();
     requestEarlierBars (missingBars + barsInReserve);
     return true;
 }
@@ -318,10 +318,11 @@ bool CK_Data::showMoreBars (Event event)
 // Shows so many more bars at the left and at the right edge of the chart, unless all bars are on show already.
 void CK_Data::widenVisible (int left, int right)
 {
-    if (shown.hasFreeSpace())
+    if (shown.hasAllBars())
         return;
+    const int first = std::max (shown.first - left, 0), last = std::min (shown.last + right, bars.size() - 1);
     auto window = shown;
-    window.fillChartWith (std::max (shown.first - left, 0), std::min (shown.last + right, bars.size() - 1));
+    window.fillChartWith (first, last);
     showBars (window, Event::rangeMoved);
 }
 
@@ -348,15 +349,16 @@ void CK_Data::showBars (const BarWindow& window, Event event)
     changed.call (event);
 }
 
-// Tells the price pane the range of the prices on show, and the first close on show, where the lines of other securities begin.
+// Finds the range of the prices on show, and tells the price pane the highest and lowest price and the first close.
 void CK_Data::findPriceRange()
 {
     findExtremes();
     priceRange = getRangeBetween (lowestIndex, highestIndex);
+    const double highest = priceRange.getEnd(), lowest = priceRange.getStart();
     const auto firstBar = getBar (shown.first);
     const double firstClose = firstBar.has_value() ? firstBar->close : invalidValue;
     if (pricePaneRange != nullptr)
-        pricePaneRange->reset (priceRange.getEnd(), priceRange.getStart(), firstClose);
+        pricePaneRange->reset (highest, lowest, firstClose);
 }
 
 // The range from the low of one bar to the high of another. If both are the same price, there is some room around it.

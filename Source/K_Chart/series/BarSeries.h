@@ -82,6 +82,8 @@ private:
 
     bool scrollToNewer (int distance);
     bool scrollToOlder (int distance);
+    void scrollWhenLoaded (int distance) { moveWhenLoaded = [this, distance] { scrollToLoadedBars (distance); }; }
+    void zoomOutWhenLoaded()             { moveWhenLoaded = [this] { showMoreBars (Event::barsChanged); }; }
     void scrollToLoadedBars (int distance);
     bool showMoreBars (Event event);
     void cancelMove() { moveWhenLoaded = nullptr; }

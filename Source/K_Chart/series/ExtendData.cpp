@@ -39,23 +39,24 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
     return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
 }
 
-// Gives each bar the figure of its day. A day without one gets the value `onOtherDays`, and days after the last figure get none.
+// Finds the figure of each bar's day. Days without a figure get the value `onOtherDays`, and days after the last figure get none.
 DayValues alignDays (const Bars& bars, const FiguresByDay& figures, double onOtherDays)
 {
     DayValues result;
     if (bars.empty() || figures.empty())
         return result;
     result.values.assign (bars.size(), invalidValue);
-    auto figure = figures.lower_bound (dayOf (bars.front()));
+    const auto lastDay = figures.rbegin()->first;
+    auto next = figures.begin();
     for (size_t i = 0; i < bars.size(); ++i)
     {
         const auto day = dayOf (bars[i]);
-        while (figure != figures.end() && figure->first < day)
-            ++figure;
-        if (figure == figures.end())
-            return result;
-        if (figure->first == day)
-            result.setFigure (static_cast<int> (i), figure->second);
+        if (day > lastDay)
+            break;
+        while (next->first < day)
+            ++next;
+        if (next->first == day)
+            result.setFigure (static_cast<int> (i), next->second);
         else
             result.values[i] = onOtherDays;
     }
@@ -184,8 +185,6 @@ CExtend_LDQK::CExtend_LDQK()
     resumptions = rotationFeed().resumed.subscribe ([this] { newestDay.askAgain(); });
 }
 
-CExtend_LDQK::~CExtend_LDQK() = default;
-
 // The library has the results of past days and those of the newest day apart.
 void CExtend_LDQK::ask()
 {
@@ -256,12 +255,6 @@ void CExtend_Valuation::clear()
     industryRatios.clear();
 }
 
-void CExtend_Valuation::reload()
-{
-    shareQuestion.askAgain();
-    industryQuestion.askAgain();
-}
-
 // Reads the price-earnings ratio of each day. After an empty answer, the former ratios stay.
 void CExtend_Valuation::ratiosArrived (FiguresByDay& ratios, const juce::var& answer, const char* nameOfRatio)
 {
@@ -298,13 +291,10 @@ static std::vector<DayRatio> ratiosOfTradedDays (const FiguresByDay& published, 
 // The price-earnings ratio after a change of the price, such as 0.1, a rise by ten percent.
 static double changeRatio (double ratio, double change) { return ratio > invalidValue ? ratio * (1.0 + change) : invalidValue; }
 
-static double getPriceChange (const v1::HisQuote& bar)
-{
-    return bar.previousClose > 0 ? (bar.close - bar.previousClose) / bar.previousClose : 0.0;
-}
+static double getPriceChange (const v1::HisQuote& bar) { return bar.previousClose > 0 ? (bar.close - bar.previousClose) / bar.previousClose : 0.0; }
 
-// Adds the price-earnings ratios of the newest days, which aren't published yet. They change as much as the price of the share.
-static void addUnpublishedRatios (std::vector<DayRatio>& ratios, const Bars& bars)
+// Adds estimated price-earnings ratios for the newest days, whose ratios aren't published yet. They change as much as the price of the share.
+static void addEstimatedRatios (std::vector<DayRatio>& ratios, const Bars& bars)
 {
     auto [lastPublishedDay, ratio] = ratios.back();
     for (auto bar = std::ranges::upper_bound (bars, lastPublishedDay, {}, dayOf); bar != bars.end(); ++bar)
@@ -331,30 +321,31 @@ static std::vector<double> findIndustryRatios (const FiguresByDay& published, st
     return ratios;
 }
 
-// Adjusts the newest price-earnings ratio to a change of the prices that isn't in it yet.
-static void adjustNewest (std::vector<double>& ratios, double priceChange)
+// Replaces yesterday's price-earnings ratio, the last one, by an estimate for today.
+static void estimateToday (std::vector<double>& ratios, double priceChangeToday)
 {
     if (! ratios.empty())
-        ratios.back() = changeRatio (ratios.back(), priceChange);
+        ratios.back() = changeRatio (ratios.back(), priceChangeToday);
 }
 
-// The price-earnings ratios of a share on the newest trading days, and those that are usual in its industry.
+static auto getNewest (const std::vector<DayRatio>& ratios, int count) { return std::span (ratios).last (std::min (ratios.size(), (size_t) count)); }
+
+// The price-earnings ratios of a share and its industry on the newest trading days. Those that aren't published yet are estimated.
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
 {
     auto ratios = ratiosOfTradedDays (shareRatios, bars);
     if (ratios.empty())
         return {};
-    addUnpublishedRatios (ratios, bars);
-    const auto numDays = std::min (ratios.size(), static_cast<size_t> (days));
-    const auto newestRatios = std::span (ratios).last (numDays);
+    addEstimatedRatios (ratios, bars);
 
     Series result;
+    const auto newestRatios = getNewest (ratios, days);
     for (const auto& entry : newestRatios)
         result.share.push_back (entry.ratio);
     result.industry = findIndustryRatios (industryRatios, newestRatios);
     const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));
     if (! isTodayPublished)
-        adjustNewest (result.industry, industryChangeToday);
+        estimateToday (result.industry, industryChangeToday);
     return result;
 }
 

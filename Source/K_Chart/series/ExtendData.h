@@ -92,7 +92,6 @@ class CExtend_LDQK final : public ExtendReader           // 轮动乾坤
 {
 public:
     CExtend_LDQK();
-    ~CExtend_LDQK() override;
 
     DayValues align (const Bars& bars) const;            // the kinds of buyers as bits
 
@@ -119,11 +118,15 @@ public:
 
     struct Series { std::vector<double> share, industry; };
     Series align (const Bars& bars) const;               // the newest `days`, ending with the newest bar. Empty: no data
-    struct Levels { double low = invalidValue, middle = invalidValue; };
+    struct Levels
+    {
+        double low = invalidValue, middle = invalidValue;
+        double getHigh() const { return middle > invalidValue ? 2 * middle - low : invalidValue; }   // as far above the middle as `low` is below it
+    };
     static Levels findLevels (std::vector<double> ratios);           // of those above 0
     juce::String getIndustryName() const { return industryName; }
 
-    void reload() override;
+    void reload() override { shareQuestion.askAgain(); industryQuestion.askAgain(); }
     bool isAnswered() const override { return shareQuestion.isAnswered(); }
 
 private:

@@ -15,7 +15,7 @@ struct BarWindow
     BarWindow movedBy (int count) const { return { first + count, last + count, barCapacity, crossHairSlot }; }
     void show (int newFirst, int newLast);
     void showNewest (int numLoaded) { show (std::max (numLoaded - barCapacity, 0), numLoaded - 1); }
-    bool hasFreeSpace() const { return size() < barCapacity; }                   // all bars are on show then
+    bool hasAllBars() const { return size() < barCapacity; }                     // the chart isn't full then
     void fillChartWith (int newFirst, int newLast) { show (newFirst, newLast); barCapacity = size(); }
 };
 
