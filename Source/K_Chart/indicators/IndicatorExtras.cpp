@@ -40,9 +40,10 @@ template <typename Test> void showAsSticks (const CResults& outputs, size_t kind
     if (kindOfSticks >= drawings.size())
         return;
     auto& sticks = *drawings[kindOfSticks];
-    testValues (values, test).writeTo (sticks.series[conditionArgument]);
-    values.writeTo (sticks.series[priceArgument]);
-    replaceByZeros (values).writeTo (sticks.series[otherPriceArgument]);
+    auto& isStickDrawn = sticks.series[conditionArgument], &ends = sticks.series[priceArgument], &otherEnds = sticks.series[otherPriceArgument];
+    testValues (values, test).writeTo (isStickDrawn);
+    values.writeTo (ends);
+    replaceByZeros (values).writeTo (otherEnds);
 }
 
 // The values of the lines to which a formula gives this name.

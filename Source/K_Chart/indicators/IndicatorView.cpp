@@ -48,7 +48,7 @@ void paintLineOrMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const F
         paintLine (g, canvas, line, colour);
 }
 
-// Adds the number of each icon that an indicator draws, by the x of its bar. Icons with the number 0 are left out.
+// Adds the number of each icon that an indicator draws, by the x of its bar. The number 0 means that there is no icon.
 void addIcons (const IndicatorCanvas& canvas, const FormulaDraw& icons, std::map<float, int>& iconsByX)
 {
     const auto& isIconDrawn = icons.series[conditionArgument], &numbersOfIcons = icons.series[iconArgument];

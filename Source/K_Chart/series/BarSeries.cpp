@@ -19,8 +19,6 @@ HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode)
 
 CK_Data::CK_Data (CCalc_MaxMinValue* rangeOfPricePane) : pricePaneRange (rangeOfPricePane) { period = dayBars; }
 
-CK_Data::~CK_Data() = default;
-
 // Chooses a security. All bars of the former one are dropped.
 void CK_Data::setCode (const juce::String& newCode)
 {

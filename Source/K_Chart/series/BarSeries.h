@@ -17,7 +17,6 @@ class CK_Data : public CGraphBasicData
 {
 public:
     explicit CK_Data (CCalc_MaxMinValue* rangeOfPricePane = nullptr);            // gets the extremes of the bars on show
-    ~CK_Data() override;
 
     // Each change of these empties the series: subscribe again.
     void setCode (const juce::String& newCode) override;

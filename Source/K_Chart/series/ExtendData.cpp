@@ -343,8 +343,8 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     for (const auto& entry : newestRatios)
         result.share.push_back (entry.ratio);
     result.industry = findIndustryRatios (industryRatios, newestRatios);
-    const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));
-    if (! isTodayPublished)
+    const bool isTodayEstimated = ! shareRatios.contains (dayOf (bars.back()));
+    if (isTodayEstimated)
         estimateToday (result.industry, industryChangeToday);
     return result;
 }
