@@ -486,12 +486,13 @@ void CTableView::arrange()
 void CTableView::showNeededScrollBars (juce::Rectangle<int> area)
 {
     const int heightOfRows = getNumRows() * rowHeight;
-    if (heightOfRows > area.getHeight())
-        area = area.withTrimmedRight (scrollBarThickness);
-    const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > area.getWidth();
+    int width = area.getWidth(), height = area.getHeight();
+    if (heightOfRows > height)
+        width -= scrollBarThickness;
+    const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > width;
     if (isTooWide)
-        area = area.withTrimmedBottom (scrollBarThickness);
-    const bool isTooHigh = heightOfRows > area.getHeight();
+        height -= scrollBarThickness;
+    const bool isTooHigh = heightOfRows > height;
     const bool doTitlesGetOtherWidth = isTooHigh != vertical.isVisible();
     horizontal.setVisible (isTooWide);
     vertical.setVisible (isTooHigh);
