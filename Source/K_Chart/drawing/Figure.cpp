@@ -43,20 +43,22 @@ void continueAlong (juce::Path& path, const Line& line)
 
 void addSeparateLine (juce::Path& path, const Line& line) { path.startNewSubPath (line.getStart()); continueAlong (path, line); }
 
-// Extends the visible part of a line back to where its pattern of dashes begins. So the dashes stay in place when the chart scrolls.
+// Extends the visible part of a line back to where its pattern of dashes begins, but not beyond the start of the line.
 Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float lengthBeforeLine, float patternLength)
 {
-    if (patternLength <= 0)
+    const bool isSolid = patternLength <= 0;
+    if (isSolid)
         return visiblePart;
     const float hiddenLength = line.getStart().getDistanceFrom (visiblePart.getStart());
-    const float lengthInPattern = std::fmod (lengthBeforeLine + hiddenLength, patternLength);
-    return { line.getPointAlongLine (std::max (hiddenLength - lengthInPattern, 0.0f)), visiblePart.getEnd() };
+    const float lengthSincePatternBegan = std::fmod (lengthBeforeLine + hiddenLength, patternLength);
+    const float startOfPattern = std::max (hiddenLength - lengthSincePatternBegan, 0.0f);
+    return { line.getPointAlongLine (startOfPattern), visiblePart.getEnd() };
 }
 
-// Adds a line through several points to the path, but leaves out what lies outside the visible area.
+// Joins points by lines, and adds the visible parts of these lines to the path. Dashes stay in place when the chart scrolls.
 void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> visibleArea, float patternLength)
 {
-    std::optional<Point> endOfPath;
+    Point endOfPath (FLT_MAX, FLT_MAX);                  // nowhere yet
     float lengthBeforeLine = 0;
     for (size_t i = 1; i < points.size(); ++i)
     {
@@ -65,7 +67,7 @@ void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::
             continue;
         if (const auto visiblePart = clip (line, visibleArea))
         {
-            if (visiblePart->getStart() == endOfPath)
+            if (endOfPath == visiblePart->getStart())
                 continueAlong (path, *visiblePart);
             else
                 addSeparateLine (path, extendToStartOfPattern (*visiblePart, line, lengthBeforeLine, patternLength));
@@ -97,11 +99,7 @@ juce::Path outlineOf (const Figure::Piece& piece)
     return path;
 }
 
-void fillShape (juce::Graphics& g, const Figure::Piece& shape, juce::Colour colour)
-{
-    g.setColour (colour);
-    g.fillPath (outlineOf (shape));
-}
+void fillShape (juce::Graphics& g, const Figure::Piece& shape, juce::Colour colour) { g.setColour (colour); g.fillPath (outlineOf (shape)); }
 
 // Paints the visible part of a line, solid or dashed.
 void paintLine (juce::Graphics& g, const Figure::Piece& line, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)

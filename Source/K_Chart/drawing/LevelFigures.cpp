@@ -125,14 +125,19 @@ static juce::String describeLevel (const FigureInput& input, double price)
     return first != second ? formatRatio (input, (first - price) / (first - second), price) : juce::String();
 }
 
+// The price levels that follow from the two that the user has chosen. A finished drawing has them already.
+static Points getFurtherLevels (const FigureInput& input)
+{
+    const auto levels = input.isBeingPlaced ? completePercentLevels (input) : input.points;
+    return { levels.begin() + 2, levels.end() };
+}
+
 // Horizontal lines at the two prices that the user has chosen, and dashed ones between and beyond them.
 Figure percentLevels (const FigureInput& input)
 {
     auto figure = wideLevelsOfPoints (input);
-    const bool hasOnlyChosenLevels = input.isBeingPlaced;
-    const auto levels = hasOnlyChosenLevels ? completePercentLevels (input) : input.points;
-    for (size_t i = 2; i < levels.size(); ++i)
-        addLevel (figure, horizontalAt (levels[i].y, input.chart), describeLevel (input, levels[i].price), Figure::Stroke::dashed);
+    for (const auto& level : getFurtherLevels (input))
+        addLevel (figure, horizontalAt (level.y, input.chart), describeLevel (input, level.price), Figure::Stroke::dashed);
     return figure;
 }
 
@@ -230,11 +235,11 @@ static juce::Point<double> findRightCrossing (juce::Point<double> centre1, doubl
 // Finds the third corner of a triangle that has 105 degrees at its left corner and 45 at its right corner, in whole pixels.
 static Point findThirdCorner (Point left, Point right)
 {
+    const double sineAtLeft = std::sin (juce::degreesToRadians (105.0)), sineAtRight = std::sin (juce::degreesToRadians (45.0));
+    const double sineAtThird = std::sin (juce::MathConstants<double>::pi / 6);   // 30 degrees remain
     const float length = left.getDistanceFrom (right);
-    const double sineOfThirdAngle = std::sin (juce::MathConstants<double>::pi / 6);
-    const double distanceFromRight = length * std::sin (juce::degreesToRadians (105.0)) / sineOfThirdAngle;
-    const double distanceFromLeft = length * std::sin (juce::degreesToRadians (45.0)) / sineOfThirdAngle;
-    const auto corner = findRightCrossing (left.toDouble(), distanceFromLeft, right.toDouble(), distanceFromRight);
+    const double leftToThird = length * sineAtRight / sineAtThird, rightToThird = length * sineAtLeft / sineAtThird;
+    const auto corner = findRightCrossing (left.toDouble(), leftToThird, right.toDouble(), rightToThird);
     return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };
 }
 

@@ -30,20 +30,23 @@ const DrawingTool* getActiveDrawingTool() { return findTool (CDrawLineTools::get
 bool isEraserActive() { return CDrawLineTools::getInstance()->getActiveToolId() == deleteOneLine; }
 void putEraserAway() { CDrawLineTools::getInstance()->releaseTool (deleteOneLine); }
 
-// Each of the nine line colours has a form for dark skins and a form for light skins. Finds the line colour with this form; null: none has it.
+std::vector<SkinColour> collectLineColours()
+{
+    std::vector<SkinColour> lineColours;
+    for (const auto& colour : getSkinColours())
+        if (colour.id >= skin::kline::line1 && colour.id <= skin::kline::line9)
+            lineColours.push_back (colour);
+    return lineColours;
+}
+
+// Finds the line colour that has this value in the dark skins or in the light ones. Null: there is none.
 const SkinColour* findLineColour (juce::uint32 argb)
 {
-    static const auto lineColours = []
-    {
-        std::vector<SkinColour> colours;
-        std::ranges::copy_if (getSkinColours(), std::back_inserter (colours), [] (const auto& entry)
-        {
-            return entry.id >= skin::kline::line1 && entry.id <= skin::kline::line9;
-        });
-        return colours;
-    }();
-    const auto found = std::ranges::find_if (lineColours, [argb] (const auto& entry) { return entry.dark == argb || entry.light == argb; });
-    return found != lineColours.end() ? &*found : nullptr;
+    static const auto lineColours = collectLineColours();
+    for (const auto& colour : lineColours)
+        if (colour.dark == argb || colour.light == argb)
+            return &colour;
+    return nullptr;
 }
 }
 
@@ -63,19 +66,25 @@ juce::Colour inPresentSkin (juce::uint32 chosenColour)
 
 static float getContrast (juce::Colour a, juce::Colour b) { return std::abs (a.getPerceivedBrightness() - b.getPerceivedBrightness()); }
 static bool isReadable (juce::Colour text, juce::Colour background) { return getContrast (text, background) >= 0.45f; }
-static juce::Colour chooseReadable (juce::Colour a, juce::Colour b, juce::Colour on) { return getContrast (a, on) < getContrast (b, on) ? b : a; }
+static bool isVisible (juce::Colour background) { return background.getFloatAlpha() >= 0.5f; }
 
-// The colour of a drawing's lines and text: the one that the user has chosen, or a similar one that can be read on the background.
+// Of a line colour, finds the value for dark or for light skins, whichever can be read better on the background. Other colours stay as they are.
+static juce::Colour makeReadable (juce::uint32 colour, juce::Colour background)
+{
+    const auto* lineColour = findLineColour (colour);
+    if (lineColour == nullptr)
+        return juce::Colour (colour);
+    const juce::Colour dark (lineColour->dark), light (lineColour->light);
+    return getContrast (dark, background) < getContrast (light, background) ? light : dark;
+}
+
+// The colour in which a drawing's lines and text can be read: the one that the user has chosen, or a similar one.
 juce::Colour getInk (const LineOption& style)
 {
     const juce::Colour background (style.backgroundColour), chosen (style.colour);
-    const bool hasBackground = background.getFloatAlpha() >= 0.5f;
-    if (! hasBackground)
+    if (! isVisible (background))
         return inPresentSkin (style.colour);
-    const auto* similarColours = findLineColour (style.colour);
-    if (isReadable (chosen, background) || similarColours == nullptr)
-        return chosen;
-    return chooseReadable (juce::Colour (similarColours->dark), juce::Colour (similarColours->light), background);
+    return isReadable (chosen, background) ? chosen : makeReadable (style.colour, background);
 }
 
 CLine_Manager::CLine_Manager()
@@ -148,12 +157,6 @@ std::vector<std::shared_ptr<Line_Data>> CLine_Manager::getCurrentLines() const
     return current;
 }
 
-void CLine_Manager::relayoutLines()
-{
-    isLayoutOutdated = true;
-    repaint();
-}
-
 // How high on the chart a price stands, at the bar of the point.
 float CLine_Manager::findY (KeyPoint point, double price) const
 {
@@ -209,34 +212,37 @@ void CLine_Manager::layOut()
     if (! isLayoutOutdated)
         return;
     isLayoutOutdated = false;
-
-    const auto draggedPoints = getDraggedPoints();
-    shownLines.clear();
-    for (const auto& line : getCurrentLines())
-    {
-        const bool isDragged = line == selectedLine && ! draggedPoints.empty();
-        if (! line->isHidden)
-            showLine (line, isDragged ? draggedPoints : findPlaces (line->keyPoints));
-    }
-
-    const bool isSelectedGone = ! drag && findShownLine (selectedLine.get()) == nullptr;
-    if (isSelectedGone)
-        selectedLine = nullptr;
+    layOutFinishedLines();
     if (draft)
         layOutDraft();
 }
 
-// The points of the drawing that the user is dragging, as they stand under the mouse.
-std::vector<KeyPoint> CLine_Manager::getDraggedPoints()
+// Finds out where the finished drawings stand on the chart now. Hidden drawings are left out.
+void CLine_Manager::layOutFinishedLines()
 {
-    const auto* dragged = drag ? findShownLine (selectedLine.get()) : nullptr;
-    return dragged != nullptr ? dragged->points : std::vector<KeyPoint>();
+    std::vector<ShownLine> visibleLines;
+    for (const auto& line : getCurrentLines())
+    {
+        if (line->isHidden)
+            continue;
+        auto points = findPlaces (*line);
+        if (areBarsLoaded (points))
+            visibleLines.push_back (drawFinishedLine (line, std::move (points)));
+    }
+    shownLines = std::move (visibleLines);
+    if (! isSelectedLineInUse())
+        selectedLine = nullptr;
 }
 
-// Finds the places on screen for the bars and prices of some points.
-std::vector<KeyPoint> CLine_Manager::findPlaces (std::vector<KeyPoint> points) const
+// Finds the places on screen for the points of a drawing. While the user drags the drawing, they stay under the mouse.
+std::vector<KeyPoint> CLine_Manager::findPlaces (const Line_Data& line)
 {
-    std::ranges::for_each (points, findPlaceOnScreen);
+    const auto* draggedLine = drag ? findShownLine (selectedLine.get()) : nullptr;
+    if (draggedLine != nullptr && draggedLine->line.get() == &line)
+        return draggedLine->points;
+    auto points = line.keyPoints;
+    for (auto& point : points)
+        findPlaceOnScreen (point);
     return points;
 }
 
@@ -249,17 +255,15 @@ void CLine_Manager::layOutDraft()
         drawDraft();
 }
 
-// Adds a drawing to those on show, if its bars are loaded. A box around bars grows with the newest bar.
-void CLine_Manager::showLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points)
+// Draws the figure of a finished drawing whose points stand at these places. A box around bars grows with the newest bar.
+CLine_Manager::ShownLine CLine_Manager::drawFinishedLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points) const
 {
-    if (! areBarsLoaded (points))
-        return;
     const auto chart = getChart();
     const bool isBoxAroundBars = findTool (line->id)->rule == PointRule::boxOfBars;
     if (isBoxAroundBars)
         figures::fitBox (points, chart);
     auto figure = draw ({ .points = points, .data = *line, .chart = chart });
-    shownLines.push_back ({ line, std::move (points), std::move (figure) });
+    return { line, std::move (points), std::move (figure) };
 }
 
 // Paints the user's drawings over the chart, and handles on the selected one. Marks, such as an arrow, have no handles.
@@ -350,15 +354,13 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
         setMouseCursor (handCursor);
 }
 
-// Finds the bar and the price at a place on the chart. A place to the right of the newest bar counts only if no bar is needed.
+// Finds the bar and the price at a place on the chart. Returns nothing left of the oldest bar, and right of the newest one if a bar is needed.
 std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool needsBar) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
     fillInBarAndPrice (point, snapsToPrice);
-    const bool isRightOfNewestBar = point.barsAhead > 0;
-    if (! hasTime (point))
-        return std::nullopt;
-    if (needsBar && isRightOfNewestBar)
+    const bool isLeftOfOldestBar = ! hasTime (point), isRightOfNewestBar = point.barsAhead > 0;
+    if (isLeftOfOldestBar || (needsBar && isRightOfNewestBar))
         return std::nullopt;
     return point;
 }
@@ -406,11 +408,12 @@ void CLine_Manager::moveDraft (juce::Point<float> mouse, bool needsBar)
     const auto point = findKeyPoint (mouse, draft->tool->dragSnapsToPrice, needsBar);
     if (! point || ! areBarsLoaded (draft->points))
         return;
-    const auto formerArea = getArea (draft->figure, draft->points);
+    const auto areaBefore = getArea (draft->figure, draft->points);
     draft->setPointUnderMouse (*point);
     moveOtherPoints (*draft->tool, draft->points, *point, getChart());
     drawDraft();
-    repaint (formerArea.getUnion (getArea (draft->figure, draft->points)));
+    const auto areaNow = getArea (draft->figure, draft->points);
+    repaint (areaBefore.getUnion (areaNow));
 }
 
 // Places the next point of an unfinished drawing where the user has released the mouse.
@@ -472,12 +475,6 @@ void CLine_Manager::addPointsOfTool (Line_Data& line) const
             fillInBarAndPrice (point, /*snapsToPriceOfBar*/ true);
 }
 
-void CLine_Manager::cancelDraft()
-{
-    draft.reset();
-    repaint();
-}
-
 // Moves an unfinished drawing with the mouse, or gives it up if its tool is no longer chosen.
 void CLine_Manager::mouseMove (const juce::MouseEvent& event)
 {
@@ -517,10 +514,14 @@ void CLine_Manager::mouseDown (const juce::MouseEvent& event)
 // Prepares to drag the point under the mouse, the text of a note, or else the whole drawing.
 void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
 {
-    constexpr size_t textOfNote = 1;
-    drag = { .start = place, .points = item.points, .movedPoint = findHandleAt (item.points, place) };
-    if (drag->movesAllPoints() && item.line->id == textNote)
-        drag->movedPoint = textOfNote;
+    constexpr size_t pointOfText = 1;                    // a note has two points: that of its bar, and that of its text
+    drag = Drag { .start = place, .points = item.points };
+    if (const auto pointUnderMouse = findHandleAt (item.points, place))
+        drag->movedPoints = { *pointUnderMouse };
+    else if (item.line->id == textNote)
+        drag->movedPoints = { pointOfText };
+    else
+        drag->moveAllPoints();
 }
 
 // Lets the unfinished drawing, or else the selected one, follow the mouse.
@@ -535,21 +536,24 @@ void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
         followMouse (formerPlace, event.position);
 }
 
-// Moves a drawing along the way of the mouse. One that must stay on the bars goes in small steps, so that it gets as far as the last bar.
+const DrawingTool& CLine_Manager::getToolOfMovedLine() const { return draft ? *draft->tool : *findTool (selectedLine->id); }
+
+// Moves a drawing with the mouse. One that must stay on the bars goes in small steps, so that even a fast mouse takes it as far as the last bar.
 void CLine_Manager::followMouse (juce::Point<float> from, juce::Point<float> to)
 {
-    constexpr int stepLength = 4;
+    constexpr int stepLength = 4;                        // pixels
     const auto way = to - from;
-    const auto& tool = draft ? *draft->tool : *findTool (selectedLine->id);
-    const bool needsBar = tool.isDraggedOverBarsOnly();
-    const int steps = needsBar ? 1 + (int) way.getDistanceFromOrigin() / stepLength : 1;
+    const bool mustStayOnBars = getToolOfMovedLine().isDraggedOverBarsOnly();
+    int steps = 1;
+    if (mustStayOnBars)
+        steps += (int) way.getDistanceFromOrigin() / stepLength;
     for (int step = 1; step <= steps; ++step)
     {
         const auto mouse = from + way * ((float) step / (float) steps);
         if (draft)
-            moveDraft (mouse, needsBar);
+            moveDraft (mouse, mustStayOnBars);
         else
-            dragSelected (mouse, needsBar);
+            dragSelected (mouse, mustStayOnBars);
     }
 }
 
@@ -563,21 +567,29 @@ void CLine_Manager::dragSelected (juce::Point<float> mouse, bool needsBar)
     if (! newPoints)
         return;
     drag->hasMoved = true;
-    const auto formerArea = getArea (item->figure, item->points);
+    const auto areaBefore = getArea (item->figure, item->points);
     item->points = *newPoints;
     item->figure = draw ({ .points = item->points, .data = *selectedLine, .chart = getChart() });
-    repaint (formerArea.getUnion (getArea (item->figure, item->points)));
+    const auto areaNow = getArea (item->figure, item->points);
+    repaint (areaBefore.getUnion (areaNow));
 }
 
 // Finds the bar and the price to which the user drags a point. Returns nothing if the point must not go there.
 std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const
 {
-    if (drag->movesAllPoints() && tool.mayLeaveBarsAsWhole)
+    if (! drag->movesAllPoints)
+        return findPointInView (tool, place, tool.dragSnapsToPrice);
+    if (tool.mayLeaveBarsAsWhole)
         return findKeyPoint (place);
-    const bool snapsToPrice = tool.dragSnapsToPrice && ! drag->movesAllPoints();
+    return findPointInView (tool, place, /*snapsToPrice*/ false);
+}
+
+// Finds the bar and the price at a place. Returns nothing if the tool's drawings must stay on the bars in view, and there is none.
+std::optional<KeyPoint> CLine_Manager::findPointInView (const DrawingTool& tool, juce::Point<float> place, bool snapsToPrice) const
+{
     const auto point = findKeyPoint (place, snapsToPrice, tool.isPlacedOnBarsOnly());
-    const bool isLeftOfChart = point && point->x < 0;
-    if (isLeftOfChart && tool.isDraggedOverBarsOnly())
+    const bool isLeftOfView = point && point->x < 0;
+    if (isLeftOfView && tool.isDraggedOverBarsOnly())
         return std::nullopt;
     return point;
 }
@@ -587,15 +599,15 @@ std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<f
 {
     const auto& tool = *findTool (selectedLine->id);
     auto points = drag->points;
-    for (size_t i = drag->firstMovedPoint(); i <= drag->lastMovedPoint(); ++i)
+    for (const size_t i : drag->movedPoints)
     {
         const auto newPoint = findDraggedPoint (tool, juce::Point (points[i].x, points[i].y) + way);
         if (! newPoint)
             return std::nullopt;
         points[i] = *newPoint;
     }
-    const auto movedPoint = points[drag->lastMovedPoint()];
-    moveOtherPoints (tool, points, movedPoint, getChart());
+    const auto lastMovedPoint = points[drag->movedPoints.back()];
+    moveOtherPoints (tool, points, lastMovedPoint, getChart());
     return points;
 }
 
@@ -611,7 +623,7 @@ void CLine_Manager::finishDrag()
     lines->saveAndShow();
 }
 
-// Finishes what the press of the mouse has begun. The eraser is put away after each click.
+// Finishes what the press of the mouse has begun: a point of a new drawing, a drag, or a click. The eraser only serves for one click.
 void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 {
     if (draft)
@@ -698,13 +710,6 @@ void CLine_Manager::onPaletteAction (int id)
     }
     else if (id == lineSettings)
         showLineSettings (*this);
-}
-
-// After a change of drawings that getCurrentLines() gave. All charts of the security show it.
-void CLine_Manager::saveLines()
-{
-    if (lines != nullptr)
-        lines->saveAndShow();
 }
 
 // Gives the style of a drawing to all others of its tool.

@@ -25,7 +25,7 @@ public:
     void switchSecurity (const juce::String& newCode);
     void setPeriod (int newPeriod);
     void setRecoveryRight (int adjustMode);
-    void relayoutLines();                                // after a change of the chart's scale
+    void relayoutLines() { isLayoutOutdated = true; repaint(); }                 // after a change of the chart's scale
 
     bool hasSelectedLine() const { return selectedLine != nullptr; }
     bool isPlacingLine() const { return draft.has_value(); }                     // also between its clicks
@@ -38,7 +38,7 @@ public:
     // What the settings change
     std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment
     std::shared_ptr<Line_Data> getSelectedLine() const { return selectedLine; }
-    void saveLines();
+    void saveLines() { if (lines != nullptr) lines->saveAndShow(); }             // all charts of the security show the change
     void restyleAll (const Line_Data& model, bool copiesVisibility);             // all objects of its tool, also of other periods
 
     bool hitTest (int x, int y) override;
@@ -73,12 +73,10 @@ private:
     {
         juce::Point<float> start;                        // of the mouse
         std::vector<KeyPoint> points;                    // as they were at the press
-        std::optional<size_t> movedPoint;                // none: all points move together
-        bool hasMoved = false;
+        std::vector<size_t> movedPoints {};              // their numbers
+        bool movesAllPoints = false, hasMoved = false;
 
-        bool movesAllPoints() const { return ! movedPoint; }
-        size_t firstMovedPoint() const { return movedPoint.value_or (0); }
-        size_t lastMovedPoint() const { return movedPoint.value_or (points.size() - 1); }
+        void moveAllPoints() { movesAllPoints = true; for (size_t i = 0; i < points.size(); ++i) movedPoints.push_back (i); }
     };
 
     bool isCurrent (const Line_Data& line) const;
@@ -86,9 +84,11 @@ private:
     void refreshLines();
     void layOut();
     void layOutDraft();
-    void showLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points);
-    std::vector<KeyPoint> getDraggedPoints();
-    std::vector<KeyPoint> findPlaces (std::vector<KeyPoint> points) const;
+    void layOutFinishedLines();
+    ShownLine drawFinishedLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points) const;
+    std::vector<KeyPoint> findPlaces (const Line_Data& line);
+    bool isSelectedLineInUse() { return drag || findShownLine (selectedLine.get()) != nullptr; }
+    const DrawingTool& getToolOfMovedLine() const;
     float findY (KeyPoint point, double price) const;    // of a price at the point's bar
     double findPrice (juce::Point<float> place) const;
     FigureChart getChart() const;
@@ -108,12 +108,13 @@ private:
     void finishDraggedDraft (juce::Point<float> place);
     void finishDraft();
     void addPointsOfTool (Line_Data& line) const;
-    void cancelDraft();
+    void cancelDraft() { draft.reset(); repaint(); }
     void select (std::shared_ptr<Line_Data> line);
     void beginDrag (const ShownLine& item, juce::Point<float> place);
     void followMouse (juce::Point<float> from, juce::Point<float> to);
     void dragSelected (juce::Point<float> mouse, bool needsBar);
     std::optional<KeyPoint> findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const;
+    std::optional<KeyPoint> findPointInView (const DrawingTool& tool, juce::Point<float> place, bool snapsToPrice) const;
     std::optional<std::vector<KeyPoint>> findNewPoints (juce::Point<float> way) const;
     void finishDrag();
     void deleteLine (std::shared_ptr<Line_Data> unwanted);

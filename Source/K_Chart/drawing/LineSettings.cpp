@@ -22,7 +22,7 @@ class CLinePropty_Component : public juce::Component
 public:
     explicit CLinePropty_Component (Line_Data& editedDrawing) : drawing (editedDrawing) {}
 
-    std::function<void()> onChange;
+    std::function<void()> onChange, onHideOrShow;
 
 protected:
     // A row of controls, each with its width, behind a caption.
@@ -101,7 +101,7 @@ public:
         lineModes.setJustificationType (juce::Justification::centred);
         lineModes.setSelectedId ((int) drawing.style.lineMode, juce::dontSendNotification);
         lineModes.onChange = [this] { drawing.style.lineMode = (LineMode) lineModes.getSelectedId(); onChange(); };
-        prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; });
+        prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; onHideOrShow(); });
 
         addRow ("颜色"_s, { { &colour, 24 } });
         addRow ("粗细"_s, { { &widths[0], 50 }, { &widths[1], 50 }, { &widths[2], 50 } });
@@ -230,12 +230,10 @@ public:
     explicit CSet_Line (CLine_Manager& manager) : drawings (&manager)
     {
         const auto selected = manager.getSelectedLine();
-        const auto isOtherNote = [&selected] (const auto& line) { return line->id == textNote && line != selected; };
-        editableLines = manager.getCurrentLines();
-        std::erase_if (editableLines, isOtherNote);
-        for (const auto& line : editableLines)
-            formerLines.push_back (*line);
-        listedLines = chooseLineOfEachTool (selected);
+        for (const auto& line : manager.getCurrentLines())
+            if (line->id != textNote || line == selected)
+                addEditableLine (line);
+        lineOfEachTool = chooseLineOfEachTool (selected);
 
         setLookAndFeel (&look);
         list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
@@ -245,7 +243,8 @@ public:
         addDialogButtons (*this, ok, cancel);
         ok.onClick = [this] { confirm(); };
         setSize (420, 310);
-        list.selectRow (std::max (0, listedLines.indexOf (selected)));
+        const int rowOfSelected = lineOfEachTool.indexOf (selected);
+        list.selectRow (std::max (0, rowOfSelected));
     }
 
     // Unless the user has confirmed his changes, all drawings become again what they were. A note without text gets a text that asks for one.
@@ -256,7 +255,7 @@ public:
         {
             auto& line = *editableLines[i];
             if (! isConfirmed)
-                line = formerLines[i];
+                line = originals[i];
             if (line.id == textNote && line.text.isEmpty())
                 line.text = emptyNote;
         }
@@ -265,7 +264,7 @@ public:
         setLookAndFeel (nullptr);
     }
 
-    bool isEmpty() const { return listedLines.isEmpty(); }
+    bool isEmpty() const { return lineOfEachTool.isEmpty(); }
 
     void paint (juce::Graphics& g) override { g.fillAll (white); }
 
@@ -281,6 +280,9 @@ public:
     }
 
 private:
+    // Lets the user change a drawing here, and remembers how it was.
+    void addEditableLine (const std::shared_ptr<Line_Data>& line) { editableLines.push_back (line); originals.push_back (*line); }
+
     // Chooses one drawing of each tool, whose style the user will see and change: the selected drawing, or else the first of the tool.
     juce::Array<std::shared_ptr<Line_Data>> chooseLineOfEachTool (const std::shared_ptr<Line_Data>& selected) const
     {
@@ -296,19 +298,19 @@ private:
         return chosen;
     }
 
-    // Keeps the style of each tool for its new drawings, and gives the changed styles to the drawings of all periods.
+    // Keeps the user's changes: for the new drawings of each tool, and for its drawings in all periods.
     void confirm()
     {
         isConfirmed = true;
-        for (const auto& line : listedLines)
+        for (const auto& line : lineOfEachTool)
             LineOptionMgr::getInstance()->setOption (line->id, line->style);
         if (drawings != nullptr)
             for (const auto& line : editedLines)
-                drawings->restyleAll (*line, hiddenOrShownLines.contains (line));
+                drawings->restyleAll (*line, /*copiesVisibility*/ hiddenOrShownLines.contains (line));
         endDialog (*this, dialogOk);
     }
 
-    int getNumRows() override { return listedLines.size(); }
+    int getNumRows() override { return lineOfEachTool.size(); }
     juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
 
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override
@@ -319,7 +321,7 @@ private:
             g.fillAll (white);
         g.setColour (textColour);
         g.setFont (makeYaHeiFont (18.0f));
-        drawText (g, nameOf (*findTool (listedLines[row]->id)), 0, 0, width, height, juce::Justification::centred);
+        drawText (g, nameOf (*findTool (lineOfEachTool[row]->id)), 0, 0, width, height, juce::Justification::centred);
     }
 
     // Shows the style of the chosen tool's drawings beside the list, where the user can change it.
@@ -327,10 +329,10 @@ private:
     {
         if (! juce::isPositiveAndBelow (row, getNumRows()))
             return;
-        const auto edited = listedLines[row];
+        const auto edited = lineOfEachTool[row];
         stylePanel = nullptr;
         stylePanel = makeStylePanel (*edited);
-        wasHidden = edited->isHidden;
+        stylePanel->onHideOrShow = [this, edited] { hiddenOrShownLines.insert (edited); };
         stylePanel->onChange = [this, edited] { showChange (edited); };
         addAndMakeVisible (*stylePanel);
         resized();
@@ -345,40 +347,35 @@ private:
         return panel;
     }
 
-    // Shows on the chart what the user has changed. Other drawings of the same tool follow, except for notes.
+    // Shows on the chart what the user has changed. All drawings of a tool change together, except for notes.
     void showChange (const std::shared_ptr<Line_Data>& edited)
     {
-        const bool isVisibilityChanged = edited->isHidden != wasHidden;
-        wasHidden = edited->isHidden;
-        if (isVisibilityChanged)
-            hiddenOrShownLines.insert (edited);
         if (edited->id != textNote)
-        {
-            editedLines.insert (edited);
-            changeOthersLike (*edited, isVisibilityChanged);
-        }
+            changeAllLike (edited);
         if (drawings != nullptr)
             drawings->relayoutLines();
     }
 
-    // Gives all drawings of a tool on this chart the style of the one that the user has edited.
-    void changeOthersLike (const Line_Data& edited, bool copiesVisibility)
+    // Gives all drawings of a tool on this chart the style of the edited one. If the user has hidden or shown this one, the others follow.
+    void changeAllLike (const std::shared_ptr<Line_Data>& edited)
     {
+        editedLines.insert (edited);
+        const bool copiesVisibility = hiddenOrShownLines.contains (edited);
         for (const auto& line : editableLines)
-            if (line->hasSameTool (edited))
-                line->copyStyle (edited, copiesVisibility);
+            if (line->hasSameTool (*edited))
+                line->copyStyle (*edited, copiesVisibility);
     }
 
     juce::WeakReference<CLine_Manager> drawings;
     LoginLookAndFeel look;                               // dark on white
-    juce::Array<std::shared_ptr<Line_Data>> listedLines; // one object of each tool: the selected or the first one
+    juce::Array<std::shared_ptr<Line_Data>> lineOfEachTool;                      // the selected one, or else the first
     std::vector<std::shared_ptr<Line_Data>> editableLines;
-    std::vector<Line_Data> formerLines;                  // what each of editableLines was before
+    std::vector<Line_Data> originals;                    // what each of editableLines was before
     std::set<std::shared_ptr<Line_Data>> editedLines, hiddenOrShownLines;        // by the user
     juce::ListBox list { {}, this };
     std::unique_ptr<CLinePropty_Component> stylePanel;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };
-    bool isConfirmed = false, wasHidden = false;         // wasHidden: the edited drawing, before the latest change
+    bool isConfirmed = false;
 };
 
 class DeleteLineComponent final : public juce::Component

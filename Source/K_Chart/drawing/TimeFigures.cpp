@@ -53,13 +53,12 @@ void addFibonacciLines (Figure& figure, float start, Distance previous, Distance
 }
 }
 
-// Lines follow a start at equal distances. Finds the first one to draw: thousands may come before the edge where they enter the chart.
-static float findFirstLine (float start, float distance, const FigureChart& chart)
+// Where to begin when a line is repeated at equal distances: next to the start, or just outside the chart if the start is far away.
+static float findFirstRepetition (float start, float distance, const FigureChart& chart)
 {
-    const float edge = distance > 0 ? 0 : chart.width;
-    const float linesBeforeEdge = std::floor ((edge - start) / distance);
-    const float numberOfFirstLine = std::max (1.0f, linesBeforeEdge);
-    return start + numberOfFirstLine * distance;
+    const float nearEdge = distance > 0 ? 0 : chart.width;
+    const float distancesToEdge = std::floor ((nearEdge - start) / distance);
+    return start + std::max (1.0f, distancesToEdge) * distance;
 }
 
 static bool isBeforeEdge (float x, float distance, const FigureChart& chart) { return distance > 0 ? x < chart.width : x > 0; }
@@ -67,7 +66,7 @@ static bool isBeforeEdge (float x, float distance, const FigureChart& chart) { r
 // Repeats a vertical line at equal distances up to the edge of the chart. It goes to the left if the distance is negative.
 static void repeatLine (Figure& figure, float start, float distance, const juce::String& label, const FigureChart& chart)
 {
-    for (float x = findFirstLine (start, distance, chart); isBeforeEdge (x, distance, chart); x += distance)
+    for (float x = findFirstRepetition (start, distance, chart); isBeforeEdge (x, distance, chart); x += distance)
         if (isOnChart (x, chart))
             addVerticalLine (figure, x, label, chart);
 }
@@ -101,19 +100,20 @@ Figure fibonacciPeriods (const FigureInput& input)
     return figure;
 }
 
-// Vertical lines at three points. If the points go to the right, more lines follow there, at distances that grow like the Fibonacci numbers.
+// Vertical lines at three points. If these go from left to right, more lines follow, at distances that grow like the Fibonacci numbers.
 Figure freeFibonacci (const FigureInput& input)
 {
     auto figure = drawFirstTwoLines (input);
     if (input.numPoints() < 3)
         return figure;
     const float first = input.at (0).x, second = input.at (1).x, third = input.at (2).x;
-    const auto toSecond = distanceBetween (first, second, input.chart), toThird = distanceBetween (first, third, input.chart);
-    addVerticalLine (figure, third, juce::String (std::abs (toThird.bars)), input.chart);
+    const auto firstToSecond = distanceBetween (first, second, input.chart), firstToThird = distanceBetween (first, third, input.chart);
+    const juce::String labelOfThird (std::abs (firstToThird.bars));
+    addVerticalLine (figure, third, labelOfThird, input.chart);
 
-    const bool goToTheRight = toSecond.bars > 0 && toThird.bars > toSecond.bars;
-    if (goToTheRight)
-        addFibonacciLines (figure, first, toSecond, toThird, input.chart);
+    const bool goFromLeftToRight = 0 < firstToSecond.bars && firstToSecond.bars < firstToThird.bars;
+    if (goFromLeftToRight)
+        addFibonacciLines (figure, first, firstToSecond, firstToThird, input.chart);
     return figure;
 }
 
@@ -172,36 +172,40 @@ Figure timeRuler (const FigureInput& input)
     return figure;
 }
 
-// Adds dashed lines where the next period may end: it may have 0.382 to 2.618 times as many bars as the former one.
-static void addForecast (Figure& figure, Point start, int formerBars, float wayToNextBar, const FigureChart& chart)
+// Adds a line from one point to the next, and writes below the second one how many bars lie between them.
+static void addPeriod (Figure& figure, Point from, Point to, const FigureChart& chart)
+{
+    addLineDownFrom (figure, to, juce::String (std::abs (countBars (from.x, to.x, chart))), chart);
+    figure.addLine ({ from, to });
+}
+
+// Adds dashed lines where the next period may end: it may have 0.382 to 2.618 times as many bars as the first one. Bars below 0 go to the left.
+static void addForecast (Figure& figure, Point start, int barsOfFirst, const FigureChart& chart)
 {
     auto possibleEnd = start;
     for (const float ratio : { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 2.382f, 2.618f })
     {
-        const int bars = static_cast<int> (std::round (static_cast<float> (formerBars) * ratio));
-        possibleEnd.x = start.x + static_cast<float> (bars) * wayToNextBar;
-        addLineDownFrom (figure, possibleEnd, juce::String (bars), chart, Figure::Stroke::dashed);
+        const int bars = static_cast<int> (std::round (static_cast<float> (barsOfFirst) * ratio));
+        possibleEnd.x = start.x + static_cast<float> (bars) * chart.barStep;
+        addLineDownFrom (figure, possibleEnd, juce::String (std::abs (bars)), chart, Figure::Stroke::dashed);
     }
     figure.addLine ({ start, possibleEnd }, Figure::Stroke::dashed);
 }
 
-// Counts the bars between three points, and shows where the next such period may end.
+// Counts the bars between three points, and shows where a period like the first may end if it begins at the third point.
 Figure periodRuler (const FigureInput& input)
 {
-    const auto a = input.at (0), b = input.at (1);
+    const auto first = input.at (0), second = input.at (1);
     Figure figure;
-    addLineDownFrom (figure, a, "0", input.chart);
-    addLineDownFrom (figure, b, juce::String (countBarsOfPeriod (input)), input.chart);
-    figure.addLine ({ a, b });
+    addLineDownFrom (figure, first, "0", input.chart);
+    addPeriod (figure, first, second, input.chart);
     if (input.numPoints() < 3)
         return figure;
 
-    const auto c = input.at (2);
-    addLineDownFrom (figure, c, juce::String (std::abs (countBars (b.x, c.x, input.chart))), input.chart);
-    figure.addLine ({ b, c });
-    const float wayToNextBar = a.x < b.x ? input.chart.barStep : -input.chart.barStep;
-    if (a.x != b.x)
-        addForecast (figure, c, countBarsOfPeriod (input), wayToNextBar, input.chart);
+    const auto third = input.at (2);
+    addPeriod (figure, second, third, input.chart);
+    if (first.x != second.x)
+        addForecast (figure, third, countBars (first.x, second.x, input.chart), input.chart);
     return figure;
 }
 

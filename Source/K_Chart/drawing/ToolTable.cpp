@@ -116,7 +116,7 @@ std::span<const PaletteEntry> getPaletteEntries()
 static void copyBar (const KeyPoint& from, KeyPoint& to) { to.x = from.x; to.time = from.time; to.barsAhead = from.barsAhead; }
 static void copyPrice (const KeyPoint& from, KeyPoint& to) { to.y = from.y; to.price = from.price; }
 
-// Lets the other points of a drawing follow the one that the user has moved.
+// After the user has moved a point of a drawing, moves the others as far as the rule of its tool asks for it.
 void moveOtherPoints (const DrawingTool& tool, std::vector<KeyPoint>& points, const KeyPoint& moved, const FigureChart& chart)
 {
     if (points.size() < 2)
@@ -125,9 +125,10 @@ void moveOtherPoints (const DrawingTool& tool, std::vector<KeyPoint>& points, co
         fitRegression (points, chart);
     else if (tool.rule == PointRule::boxOfBars)
         fitBox (points, chart);
-    for (auto& point : points)
-        if (tool.rule == PointRule::sameBar)
+    else if (tool.rule == PointRule::sameBar)
+        for (auto& point : points)
             copyBar (moved, point);
-        else if (tool.rule == PointRule::samePrice)
+    else if (tool.rule == PointRule::samePrice)
+        for (auto& point : points)
             copyPrice (moved, point);
 }

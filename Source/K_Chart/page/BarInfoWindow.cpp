@@ -101,22 +101,26 @@ CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (
 void CQZ_ReticleView::update()
 {
     const int number = findBarUnderCrossHair (series);
-    const auto bar = series.getBar (number);
-    const bool isNewSecurity = series.getCode() != shownCode;
-    if (! bar && ! isNewSecurity)
-        return;
+    const bool isOldest = number == 0, isNewSecurity = series.getCode() != shownCode;
+    if (const auto bar = series.getBar (number))
+        showBar (*bar, isOldest);
+    else if (isNewSecurity)
+        showBar (/*an empty bar*/ {}, isOldest);
+}
 
-    const auto shownBar = bar.value_or (v1::HisQuote());
-    const bool isOldest = number == 0;
-    figures = describeBar (shownBar, series.getSecurity(), isOldest);
-    time = describeBarTime (shownBar.time, series.getPeriod());
+// Shows the figures of a bar. The window may become narrower only for another security, so that its width doesn't change from bar to bar.
+void CQZ_ReticleView::showBar (const v1::HisQuote& bar, bool isOldest)
+{
+    const bool mayBecomeNarrower = series.getCode() != shownCode;
     shownCode = series.getCode();
-    fitSize (isNewSecurity);
+    figures = describeBar (bar, series.getSecurity(), isOldest);
+    time = describeBarTime (bar.time, series.getPeriod());
+    fitSize (mayBecomeNarrower);
     repaint();
 }
 
-// Makes the window large enough for all figures. It becomes narrower only for another security, so that its width doesn't change from bar to bar.
-void CQZ_ReticleView::fitSize (bool isNewSecurity)
+// Makes the window large enough for all figures.
+void CQZ_ReticleView::fitSize (bool mayBecomeNarrower)
 {
     int valueWidth = smallestValueWidth;
     for (const auto& figure : figures)
@@ -126,7 +130,7 @@ void CQZ_ReticleView::fitSize (bool isNewSecurity)
     const int widthOfFigures = margin + titleWidth + margin + valueWidth + margin;
     const int widthOfTime = margin + getTextWidth (font, time) + margin;
     const int neededWidth = juce::jmax (widthOfFigures, widthOfTime);
-    const int width = isNewSecurity ? neededWidth : juce::jmax (neededWidth, getWidth());
+    const int width = mayBecomeNarrower ? neededWidth : juce::jmax (neededWidth, getWidth());
 
     const int numRows = 1 + (int) figures.size();        // the time stands above the figures
     const int height = topMargin + spaceAroundTime + numRows * getRowHeight() + bottomMargin;

@@ -28,7 +28,8 @@ public:
     void mouseDrag (const juce::MouseEvent&) override;
 
 private:
-    void fitSize (bool isNewSecurity);
+    void showBar (const v1::HisQuote& bar, bool isOldest);
+    void fitSize (bool mayBecomeNarrower);
     void keepOnChart();
     int getRowHeight() const { return (int) font.getHeight() + 6; }
 

@@ -55,11 +55,7 @@ void ChartCursor::showCrossHair()
 }
 
 // For a key: the cross-hair stands at the close of the bar in that slot.
-void ChartCursor::showCrossHairOn (int slot)
-{
-    isCrossHairMovedByMouse = false;
-    openCrossHair (slot, getCrossHairPosition());
-}
+void ChartCursor::showCrossHairOn (int slot) { isCrossHairMovedByMouse = false; openCrossHair (slot, getCrossHairPosition()); }
 
 // Shows the cross-hair on the bar in that slot, and a window with the bar's figures. Without bars, nothing opens.
 void ChartCursor::openCrossHair (int slot, juce::Point<float> position)
@@ -97,11 +93,7 @@ void ChartCursor::moveCrossHair (int numBars)
 }
 
 // Takes the cross-hair to the edge of the chart, and scrolls the chart by so many bars.
-void ChartCursor::scrollTowards (int slotBeyondEdge, int numBars)
-{
-    bars.setCrossHairSlot (stopAtEdge (slotBeyondEdge));
-    bars.scrollBy (numBars);
-}
+void ChartCursor::scrollTowards (int slotBeyondEdge, int numBars) { bars.setCrossHairSlot (stopAtEdge (slotBeyondEdge)); bars.scrollBy (numBars); }
 
 // Left and Right move the cross-hair, or bring it when it is off. Home and End take it to the first and the last bar on show.
 bool ChartCursor::keyPressed (const juce::KeyPress& key)

@@ -29,6 +29,7 @@ juce::String nameOf (const CFormula& formula) { return juce::String (formula.get
 std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store().getFormula (name.toStdString()); }
 std::shared_ptr<CFormula> findStored (const std::shared_ptr<CFormula>& old) { return old ? store().getFormula (old->getName()) : nullptr; }
 std::shared_ptr<CFormula> getFormulaOf (const CFormulaBlock* indicator) { return indicator != nullptr ? indicator->getFormula() : nullptr; }
+CFormulaBlock* asPaneBelow (juce::Component* pane) { return dynamic_cast<CFormulaBlock*> (pane); }      // null: the pane of the candles
 
 bool needsHourBars (const CFormula& formula) { return nameOf (formula) == "小时策略"_s; }
 bool isValuation (const juce::String& name) { return name == "估值顶底"_s || name == "估值方位"_s; }
@@ -120,11 +121,7 @@ void ChartIndicators::removePane (const CFormulaBlock& pane)
     listener.panesChanged();
 }
 
-void ChartIndicators::reducePanesTo (int count)
-{
-    while ((int) panes.size() > count)
-        removePane (*panes.back());
-}
+void ChartIndicators::reducePanesTo (int count) { while ((int) panes.size() > count) removePane (*panes.back()); }
 
 // Sets how many panes there are below the candles. New panes show usual indicators that aren't on show yet.
 void ChartIndicators::setPaneCount (int wantedCount)
@@ -168,11 +165,7 @@ juce::String ChartIndicators::getValuationRange() const
     return juce::String::fromUTF8 (CFormulaBlock::defaultRange);
 }
 
-void ChartIndicators::setRangeInAllPanes (const juce::String& chosen)
-{
-    for (const auto& pane : panes)
-        pane->setRangeText (chosen);
-}
+void ChartIndicators::setRangeInAllPanes (const juce::String& chosen) { for (const auto& pane : panes) pane->setRangeText (chosen); }
 
 // Usage records treat an indicator like a page: they tell how long it was on show, and with which security. Small charts aren't recorded.
 void ChartIndicators::indicatorChanged (const juce::String& name, bool isShownNow)
@@ -320,14 +313,12 @@ bool ChartIndicators::preview (const CFormula& draft)
         return false;
     endPreview();
 
-    Preview newPreview { .formula = draft.clone() };
-    newPreview.replacedFormula = getFormulaOf (findIndicatorToReplace (*newPreview.formula));
-    auto* pane = showWhereItBelongs (newPreview.formula);
+    const auto formula = draft.clone();
+    const auto formulaBefore = getFormulaOf (findIndicatorToReplace (*formula));
+    auto* pane = showWhereItBelongs (formula);
     if (pane == nullptr)
         return false;
-    if (pane != &pricePane)
-        newPreview.paneBelow = static_cast<CFormulaBlock*> (pane);
-    runningPreview = newPreview;
+    runningPreview = Preview { .formula = formula, .paneBelow = asPaneBelow (pane), .replacedFormula = formulaBefore };
     return true;
 }
 
@@ -381,13 +372,16 @@ juce::StringArray ChartIndicators::getNamesToSave (const std::vector<std::unique
     return names;
 }
 
-// Saves which indicators are on show. Those that the user may not see at present stay saved, too.
+// Replaces saved indicators by those that are on show now. Those that the user may not see at present stay saved, too.
+static void updateSaved (juce::StringArray& saved, const juce::StringArray& shown) { saved = addHiddenIndicators (saved, shown, isHiddenAtPresent); }
+
+// Saves which indicators are on show.
 void ChartIndicators::saveShownIndicators()
 {
     if (isSavingPaused)
         return;
-    saved.overCandles = addHiddenIndicators (saved.overCandles, getNamesToSave (pricePane.getIndicators()), isHiddenAtPresent);
-    saved.below = addHiddenIndicators (saved.below, getNamesToSave (panes), isHiddenAtPresent);
+    updateSaved (saved.overCandles, getNamesToSave (pricePane.getIndicators()));
+    updateSaved (saved.below, getNamesToSave (panes));
     listener.savedIndicatorsChanged();
 }
 

@@ -18,7 +18,8 @@ enum Id
     adjustModes = 300, paneCounts = 400, periods = 500, coordinateTypes = 1200, addToGroup = 1300, removeFromGroup = 1400,
     removeOverlay = 1600, removeAllOverlays = removeOverlay + CK_MainBlock::allOverlays, removeFirstOverlay
 };
-constexpr int mostEntriesInList = 100;
+int getNumberInList (int id) { return id % 100; }        // 2 for periods + 2
+int getList (int id) { return id - getNumberInList (id); }                       // periods for periods + 2
 
 constexpr ConstantText adjustModeNames[] { "除权", "前复权", "后复权" };
 constexpr ConstantText paneCountNames[] { "一图", "二图", "三图", "四图", "五图", "六图", "七图", "八图", "九图" };
@@ -203,12 +204,11 @@ void ChartMenus::choose (int id)
     }
 }
 
-// Does what an entry of a list says. Its id tells the list and the number of the entry there: periods + 2 is the third period.
+// Does what an entry of a list says, for instance shows the chosen period. All other entries belong to the menu of the indicators.
 void ChartMenus::chooseFromList (int id)
 {
-    const int number = id % mostEntriesInList;
-    const int listId = id - number;
-    switch (listId)
+    const int number = getNumberInList (id);
+    switch (getList (id))
     {
         case adjustModes:     return chart.setAdjustMode (number);
         case paneCounts:      return chart.setPaneCount (number);

@@ -4,6 +4,7 @@
 #include "K_Chart/page/KChart.h"
 #include "widgets/DoubleClicks.h"
 
+static bool isUserDrawing (const CLine_Manager* drawings) { return drawings != nullptr && drawings->isEditingLine(); }
 static bool isLeftDoubleClick (const juce::MouseEvent& event) { return event.mods.isLeftButtonDown() && ! isThirdClick (event); }
 
 // The pane of the candles, or the pane below them that has this number.
@@ -20,11 +21,7 @@ ChartMouse::ChartMouse (QZ_KChart& owner, ChartMenus& chartMenus) : chart (owner
     chart.getPricePane().addMouseListener (this, true);  // for lines drawn there
 }
 
-ChartMouse::~ChartMouse()
-{
-    chart.getPricePane().removeMouseListener (this);
-    chart.removeMouseListener (this);
-}
+ChartMouse::~ChartMouse() { chart.getPricePane().removeMouseListener (this); chart.removeMouseListener (this); }
 
 // The lines that the user has drawn take the mouse where there is one of them, or while a new one is placed.
 bool ChartMouse::isTakenByDrawings (const juce::MouseEvent& event) const { return event.eventComponent == chart.getPricePane().getDrawings(); }
@@ -56,18 +53,17 @@ void ChartMouse::mouseExit (const juce::MouseEvent&)
         chart.getCursor().mouseLeft();
 }
 
-// Selects the pane that the user presses, and begins to drag its border or to mark a range of bars.
+// Selects what the user presses: a drawing or a pane. On a pane, he may also begin to drag its border or to mark a range of bars.
 void ChartMouse::mouseDown (const juce::MouseEvent& event)
 {
     sendKeysToChart (event);
     if (isTakenByDrawings (event))
-        return chart.getPricePane().deselectIndicators();
-    const auto* drawings = chart.getPricePane().getDrawings();
-    const bool hasUnfinishedDrawing = drawings != nullptr && drawings->isEditingLine();
-    if (hasUnfinishedDrawing)
-        return;
-    selectPaneAt (event);
-    beginDrag (event);
+        chart.getPricePane().deselectIndicators();
+    else if (! isUserDrawing (chart.getPricePane().getDrawings()))
+    {
+        selectPaneAt (event);
+        beginDrag (event);
+    }
 }
 
 // After a press on any part of the chart, the chart gets the user's keys.

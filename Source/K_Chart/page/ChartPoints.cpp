@@ -50,11 +50,13 @@ void ChartPoints::snapPointToPrice (KeyPoint& point) const
 void ChartPoints::keyPointToScreen (KeyPoint& point) const
 {
     constexpr float nowhere = -FLT_MAX;
+    point.x = point.y = nowhere;
     bars.loadBackTo (point.time);
     const int barOfTime = bars.indexCovering (point.time);
-    const bool hasPlace = barOfTime >= 0 && view.getScale().isValid();
-    point.x = hasPlace ? getCentreOf (barOfTime + point.barsAhead) : nowhere;
-    point.y = hasPlace ? view.getScale().getY (point.price) : nowhere;
+    if (barOfTime < 0 || ! view.getScale().isValid())
+        return;
+    point.x = getCentreOf (barOfTime + point.barsAhead);
+    point.y = view.getScale().getY (point.price);
 }
 
 // The bars from one place on the chart to another, each with its place on screen, also if it is out of sight. Empty if `to` lies left of `from`.

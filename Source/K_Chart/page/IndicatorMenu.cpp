@@ -159,12 +159,12 @@ void IndicatorMenu::actionChosen (int action)
 // Adds an indicator to the user's common indicators, or removes it from them. They have a tab of their own below the chart.
 void IndicatorMenu::setCommon (CFormula& formula, bool isCommon)
 {
-    FormulaChange change (store());                      // takes back what can't be saved
+    FormulaChange transaction (store());
     formula.isCommon = isCommon;
-    if (change.saveCommonList())
+    if (transaction.saveCommonList())
         chooser.refreshTabs();
     else
-        showTipDialog (TipKind::failure, { .heading = "设置失败"_s, .message = juce::String (change.getFailure()) });
+        showTipDialog (TipKind::failure, { .heading = "设置失败"_s, .message = juce::String (transaction.getFailure()) });
 }
 
 // Lets the user change the parameters of these indicators. After each change, all indicators are calculated anew, as one may use another.
