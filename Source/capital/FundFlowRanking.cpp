@@ -35,11 +35,7 @@ void CFundFlowData::request (const FlowPeriod& period, dvex::SecType type)
     });
 }
 
-void CFundFlowData::clear()
-{
-    question.cancel();
-    netByCode.clear();
-}
+void CFundFlowData::clear() { question.cancel(); netByCode.clear(); }
 
 // The exchange has answered with the net inflow of each share or sector. An answer has either shares or sectors.
 void CFundFlowData::readAmounts (const juce::var& answer)
@@ -113,21 +109,17 @@ void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce
     setResultStocks (codes);
 }
 
-// The exchange has answered with the amounts of the period. If it has none, the rows on show keep their order.
+// Ranks the list by the amounts of the period, which have arrived. If it was empty until then, it is filled even without any amounts.
 void CFundFlowView::amountsArrived()
 {
-    const bool isListEmpty = model->getRow (0) == nullptr;
-    if (isRankedByPeriod() && (periodFlows.hasAmounts() || isListEmpty))
+    const bool wasEmpty = model->getRow (0) == nullptr;
+    const bool needsNewRanking = periodFlows.hasAmounts() || wasEmpty;
+    if (isRankedByPeriod() && needsNewRanking)
         showNewRanking();
     updateVisibleRows();
 }
 
-void CFundFlowView::showNewRanking()
-{
-    resetToTop();
-    listInNewOrder();
-    scrollSidewaysToAmounts();
-}
+void CFundFlowView::showNewRanking() { resetToTop(); listInNewOrder(); scrollSidewaysToAmounts(); }
 
 // Lists the shares or sectors in the order that was chosen last. A list that was empty so far begins where the user left it.
 void CFundFlowView::listInNewOrder()
@@ -163,11 +155,7 @@ void CFundFlowView::sortByColumn (int columnId, bool descending)
         CQuotationViewBase::sortByColumn (columnId, descending);
 }
 
-void CFundFlowView::sortWhenAmountsArrive (bool descending)
-{
-    sortNewRowsBy (inflowOfPeriodField, descending);
-    requestMissingAmounts();
-}
+void CFundFlowView::sortWhenAmountsArrive (bool descending) { sortNewRowsBy (inflowOfPeriodField, descending); requestMissingAmounts(); }
 
 // Hides the column for the amounts of a period as long as the user hasn't chosen any days.
 void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)

@@ -104,24 +104,19 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
 
 void CMarginTradingViewBase::clearFigures() { data.clear(); updateVisibleRows(); }
 
-void CMarginTradingViewBase::figuresArrived()
-{
-    loading.stopLoading();
-    showRanking();
-    updateVisibleRows();
-}
+void CMarginTradingViewBase::figuresArrived() { loading.stopLoading(); showRanking(); updateVisibleRows(); }
 
-// Empties the list until the figures of the wanted block arrive. If no block is wanted, the list stays empty.
+// Empties the list and asks for the figures of a block. An animation says that they are on their way.
 void CMarginTradingViewBase::showWhenFiguresArrive (const stMarginTradingType& wanted)
 {
     const auto& block = wanted.getRankedBlock();
     data.request (wanted);
+    prepareSortingOf (block);
+    emptyUntilFiguresArrive (block);
     if (block.isEmpty())
         loading.stopLoading();
     else
         loading.startLoading();
-    prepareSortingOf (block);
-    emptyUntilFiguresArrive (block);
 }
 
 // Ranks all members of a block, for instance all shares of a sector.
@@ -205,11 +200,7 @@ CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& contex
 }
 
 // The user has clicked a tab, which ends a search.
-void CMarginFinancingComponent::showTab (const juce::String& block)
-{
-    searchBar.showText ({});
-    showBlock (block);
-}
+void CMarginFinancingComponent::showTab (const juce::String& block) { searchBar.showText ({}); showBlock (block); }
 
 // Shows the tab that the user left on this page, with its lists sorted as they were.
 void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
@@ -237,12 +228,14 @@ void CMarginFinancingComponent::restoreOrder (const juce::String& blockId, const
         getShareList().setSortField (fieldOfLowerList);
 }
 
-// The tab and the order of each list, for the user's return. On a tab without sectors, the shares are the upper list, and there is no lower one.
+// What the page needs in order to look the same when the user comes back: its tab, and by which fields its lists are sorted.
 juce::var CMarginFinancingComponent::getPageState() const
 {
-    auto& upperList = tabHasSectors() ? getSectorList() : getShareList();
-    const int fieldOfUpperList = upperList.getModel().getRequest().sortField;
-    const int fieldOfLowerList = tabHasSectors() ? getShareList().getModel().getRequest().sortField : 0;
-    const auto tab = listKeyOfBlockId (getCurrentBlock());
-    return withListStates ({ { "tab_id", tab }, { orderOfUpperList, fieldOfUpperList }, { orderOfLowerList, fieldOfLowerList } });
+    constexpr int noField = 0;
+    const int fieldOfSectors = getSectorList().getModel().getRequest().sortField;
+    const int fieldOfShares = getShareList().getModel().getRequest().sortField;
+    juce::NamedValueSet state { { "tab_id", listKeyOfBlockId (getCurrentBlock()) } };
+    state.set (orderOfUpperList, tabHasSectors() ? fieldOfSectors : fieldOfShares);
+    state.set (orderOfLowerList, tabHasSectors() ? fieldOfShares : noField);
+    return withListStates (state);
 }

@@ -67,16 +67,15 @@ void NorthYCoordinate::computeRange()
     repaint();
 }
 
-// Divides the axis into equal steps of whole millions. If the largest amount lies above the last step, there is another one.
+// Divides the axis into equal steps of whole millions, so that all amounts lie between its bottom and its top.
 void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSteps)
 {
     const double bottom = roundDownToMillions (amounts.min);
-    double step = million;
-    if ((amounts.max - amounts.min) / wantedSteps > million)
-        step = roundUpToMillions ((amounts.max - bottom) / wantedSteps);
-    numSteps = wantedSteps;
-    if (amounts.max > bottom + numSteps * step)
-        ++numSteps;
+    const bool areMillionsEnough = (amounts.max - amounts.min) / wantedSteps <= million;
+    const double step = areMillionsEnough ? million : roundUpToMillions ((amounts.max - bottom) / wantedSteps);
+    const double top = bottom + wantedSteps * step;
+    const bool needsAnotherStep = amounts.max > top;
+    numSteps = needsAnotherStep ? wantedSteps + 1 : wantedSteps;
     range = { .max = bottom + numSteps * step, .min = bottom };
 }
 
@@ -203,11 +202,7 @@ void NorthChart::mouseMove (const juce::MouseEvent& event)
     cross.setPosition (cross.getLocalPoint (this, mousePosition).toFloat());
 }
 
-void NorthChart::mouseExit (const juce::MouseEvent&)
-{
-    timeAxis.hideCursorTime();
-    valueAxis.hideCursorValue();
-}
+void NorthChart::mouseExit (const juce::MouseEvent&) { timeAxis.hideCursorTime(); valueAxis.hideCursorValue(); }
 
 void NorthChart::mouseDoubleClick (const juce::MouseEvent& event)
 {
@@ -223,22 +218,14 @@ bool NorthChart::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-void NorthChart::showCross (bool shown)
-{
-    cross.setVisible (shown);
-    repaint();
-}
+void NorthChart::showCross (bool shown) { cross.setVisible (shown); repaint(); }
 
 void NorthChart::repaintTitle() { repaint (getLocalBounds().removeFromTop (titleHeight)); }
 
 //======================================================================================================================
 NorthChartMarket::NorthChartMarket (const NorthChannel& channel) : data (channel)
 {
-    data.onChanged = [this]
-    {
-        inflow.refresh();
-        buying.refresh();
-    };
+    data.onChanged = [this] { inflow.refresh(); buying.refresh(); };
     addAndMakeVisible (inflow);
     addAndMakeVisible (buying);
 }

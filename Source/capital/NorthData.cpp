@@ -12,12 +12,21 @@ namespace
 {
 using NorthFeed = DataFeed<std::string, bool>;
 
-// The messages that the exchange sends about a channel. All panels share one subscription to them.
-template <auto subscribe, auto unsubscribe> NorthFeed& getSharedFeed (const NorthChannel& channel)
+// The changed amounts that the exchange sends about a channel. All panels share one subscription to them.
+NorthFeed& getFeedOfAmounts (const NorthChannel& channel)
 {
-    constexpr bool forShanghai = true, forShenzhen = false;
-    static NorthFeed shanghai { std::bind_front (subscribe, forShanghai), std::bind_front (unsubscribe, forShanghai) };
-    static NorthFeed shenzhen { std::bind_front (subscribe, forShenzhen), std::bind_front (unsubscribe, forShenzhen) };
+    using namespace northboundFunds;
+    static NorthFeed shanghai { [] (auto callback) { subscribeText (true, callback); }, [] { unsubscribeText (true); } };
+    static NorthFeed shenzhen { [] (auto callback) { subscribeText (false, callback); }, [] { unsubscribeText (false); } };
+    return channel.isShanghai ? shanghai : shenzhen;
+}
+
+// The new minutes of the chart that the exchange sends about a channel. All panels share one subscription to them.
+NorthFeed& getFeedOfMinutes (const NorthChannel& channel)
+{
+    using namespace northboundFunds;
+    static NorthFeed shanghai { [] (auto callback) { subscribeLine (true, callback); }, [] { unsubscribeLine (true); } };
+    static NorthFeed shenzhen { [] (auto callback) { subscribeLine (false, callback); }, [] { unsubscribeLine (false); } };
     return channel.isShanghai ? shanghai : shenzhen;
 }
 
@@ -49,8 +58,8 @@ NorthAmounts readAmounts (const juce::var& object)
 NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::function<void (const NorthAmounts&)> onAmounts)
     : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer) { answerArrived (answer); })
 {
-    auto& feed = getSharedFeed<northboundFunds::subscribeText, northboundFunds::unsubscribeText> (channel);
-    changes = feed.subscribe ([this] (const std::string& message, bool) { changeArrived (contentOf (message)); });
+    auto& feed = getFeedOfAmounts (channel);
+    changes = feed.subscribe ([this] (const std::string& message, bool /*isShanghai*/) { changeArrived (contentOf (message)); });
     reconnections = feed.resumed.subscribe ([this] { reload(); });
     question.ask ([this] (JsonCallback callback) { northboundFunds::getText (channel.isShanghai, withoutChannel (callback)); });
 }
@@ -75,7 +84,7 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     : channel (itsChannel), question ([this] (const juce::var& answer) { dayArrived (answer); })
 {
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { startDay (dvex::marketTime()); });
-    auto& feed = getSharedFeed<northboundFunds::subscribeLine, northboundFunds::unsubscribeLine> (channel);
+    auto& feed = getFeedOfMinutes (channel);
     pushes = feed.subscribe ([this] (const std::string& json, bool) { minuteArrived (contentOf (json)); });
     resumptions = feed.resumed.subscribe ([this] { ask(); });
     ask();
@@ -130,16 +139,16 @@ bool NorthChartData::addPoint (const juce::var& object)
     return true;
 }
 
-// True if the minute before the latest one is missing.
+// True if the minute before the latest one is missing, although the stock exchange was open then.
 bool NorthChartData::lacksMinutes() const
 {
-    constexpr int firstMinuteOfDay = 930, firstMinuteAfterLunch = 1301, secondsPerMinute = 60;
+    constexpr int startOfMorning = 930, startOfAfternoon = 1301, secondsPerMinute = 60;
     const auto latestMinute = points.rbegin()->first;
-    const int timeOfDay = getBeijingTimeOfDay (latestMinute);
-    const bool hasMinuteBefore = points.contains (latestMinute - secondsPerMinute);
-    if (points.size() == 1)
-        return timeOfDay != firstMinuteOfDay;
-    return timeOfDay != firstMinuteAfterLunch && ! hasMinuteBefore;
+    if (points.contains (latestMinute - secondsPerMinute))
+        return false;
+    const bool hasMorning = points.size() > 1;
+    const int firstMinute = hasMorning ? startOfAfternoon : startOfMorning;
+    return getBeijingTimeOfDay (latestMinute) != firstMinute;
 }
 
 // The chart shows one day. As soon as anything of a new day comes, the minutes of the day before go.

@@ -46,6 +46,7 @@ struct BarPart { ConstantText name; int fillId; };
 constexpr BarPart barParts[] { { "涨", skin::northbound::rise }, { "平", skin::northbound::flatBar }, { "跌", skin::northbound::fall } };
 
 juce::String textOfCount (int numShares) { return numShares > 0 ? juce::String (numShares) : dash; }
+int sumOf (const std::array<int, 3>& numbers) { return numbers[0] + numbers[1] + numbers[2]; }
 
 // Fills one part of the bar, which says how many shares rise, for instance. The number stands in this part, and its name above.
 void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::Rectangle<int> place, juce::Rectangle<int> placeOfName)
@@ -62,11 +63,11 @@ void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::R
 }
 }
 
-// Divides a bar in proportion to three counts. A small part is made as wide as its text, at the cost of the largest one.
+// Divides a bar into three parts in proportion to their counts, but leaves enough room for the texts of the smaller parts.
 std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& textWidths)
 {
     constexpr std::array equalCounts { 1, 1, 1 };
-    const int total = counts[0] + counts[1] + counts[2];
+    const int total = sumOf (counts);
     if (total == 0)
         return divideBar (width, equalCounts, textWidths);
     std::array<int, 3> widths {};
@@ -74,9 +75,9 @@ std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const
         if (counts[i] > 0)
             widths[i] = std::max (width * counts[i] / total, textWidths[i]);
 
-    const int excess = widths[0] + widths[1] + widths[2] - width;
     auto& largest = *std::ranges::max_element (widths);
-    largest = std::max (0, largest - excess);
+    const int widthOfOthers = sumOf (widths) - largest;
+    largest = std::max (0, width - widthOfOthers);
     return widths;
 }
 
@@ -163,27 +164,35 @@ private:
         {
             font = makeYaHeiFont ((float) size);
             widths = measureColumns();
-            if (widths[0] + widths[1] + widths[2] <= getWidth())
+            if (sumOf (widths) <= getWidth())
                 break;
         }
         return widths;
     }
 
-    // The items fill the columns row by row. Each column has the room that its texts need, and an equal part of the spare width.
+    // Places all items in columns. Each column has the room that its texts need, and an equal part of the spare width.
     void placeItems()
     {
         const auto neededWidths = chooseFontAndMeasureColumns();
-        const int spareWidth = std::max (0, getWidth() - neededWidths[0] - neededWidths[1] - neededWidths[2]) / columns;
-        const int rowHeight = getHeight() / rows;
+        const int spareWidth = std::max (0, getWidth() - sumOf (neededWidths));
+        const int extraWidth = spareWidth / columns;
         int x = 0;
         for (size_t column = 0; column < columns; ++column)
         {
-            const int width = neededWidths[column] + spareWidth;
-            const int margin = std::min (spareWidth / 2, width / 10);
-            for (size_t i = column; i < places.size(); i += columns)
-                places[i] = juce::Rectangle<int> (x, (int) i / columns * rowHeight, width, rowHeight).reduced (margin, 0);
+            const int width = neededWidths[column] + extraWidth;
+            const int widestMargin = extraWidth / 2;
+            const juce::Rectangle<int> area (x, 0, width, getHeight());
+            placeColumn (column, area.reduced (std::min (width / 10, widestMargin), 0));
             x += width;
         }
+    }
+
+    // Places the items of one column below each other. The items are numbered row by row.
+    void placeColumn (size_t column, juce::Rectangle<int> area)
+    {
+        const int rowHeight = getHeight() / rows;
+        for (size_t item = column; item < places.size(); item += columns)
+            places[item] = area.removeFromTop (rowHeight);
     }
 
     std::optional<NorthAmounts> amounts;

@@ -18,6 +18,26 @@ JsonFeed& adviceFeed()
 constexpr const char *capital = "zijinmian", *sentiment = "qingxumian", *trend = "dapanzoushi", *fundamentals = "jibenmian";
 constexpr const char* adviceCategory = "weightScores";
 constexpr const char* categories[] { capital, sentiment, trend, fundamentals, adviceCategory };
+
+// Reads the score that has this name in the content. Returns false if there is none.
+bool readScore (const juce::var& content, const char* name, int& score)
+{
+    if (! content.hasProperty (name))
+        return false;
+    score = readInt (content, name);
+    return true;
+}
+
+// Reads the scores about capital that the content has. Returns false if there are none.
+bool readCapitalScores (const juce::var& content, std::array<int, 4>& scores)
+{
+    constexpr std::array names { "balanceScores", "purchaseScores", "shMeasuringVolScores", "szMeasuringVolScores" };
+    bool hasScore = false;
+    for (size_t i = 0; i < names.size(); ++i)
+        if (readScore (content, names[i], scores[i]))
+            hasScore = true;
+    return hasScore;
+}
 }
 
 // The sum of the scores about capital that the exchange has sent. The result is noScore if it hasn't sent any of them.
@@ -33,11 +53,7 @@ PositionData::PositionData()
       historyQuestion ([this] (const juce::var& answer) { readHistory (answer); })
 {
     newAdviceCallback = adviceFeed().subscribe ([this] (const std::string& json, const std::string& /*always empty*/) { readNewAdvice (json); });
-    reconnectedCallback = adviceFeed().resumed.subscribe ([this]                 // newer advice may have been missed before
-    {
-        scoresQuestion.askAgain();
-        historyQuestion.askAgain();
-    });
+    reconnectedCallback = adviceFeed().resumed.subscribe ([this] { scoresQuestion.askAgain(); historyQuestion.askAgain(); });
     scoresQuestion.failedOrRecovered = [this] { scoresChanged.call(); };
     historyQuestion.failedOrRecovered = [this] { historyChanged.call(); };
     scoresQuestion.ask (holdingAdvice::get);
@@ -73,28 +89,18 @@ bool PositionData::addRecord (const juce::var& content)
     return true;
 }
 
-// Keeps what the exchange has sent about one category: the advice, or its scores. Returns false if the content has neither.
+// Keeps what the exchange has sent about one category: the advice, or scores. Returns false if the content has neither.
 bool PositionData::updateCategory (const juce::String& category, const juce::var& content)
 {
     if (category == adviceCategory)
         return addRecord (content);
-
-    struct Score { const char *category, *key; int& value; };
-    const Score allScores[]
-    {
-        { sentiment, "emotionalFinalScores", scores.sentiment }, { trend, "score", scores.trend }, { fundamentals, "score", scores.fundamentals },
-        { capital, "balanceScores", scores.capital[0] }, { capital, "purchaseScores", scores.capital[1] },
-        { capital, "shMeasuringVolScores", scores.capital[2] }, { capital, "szMeasuringVolScores", scores.capital[3] }
-    };
-    bool hasScore = false;
-    for (const auto& score : allScores)
-    {
-        if (category != score.category || ! content.hasProperty (score.key))
-            continue;
-        score.value = readInt (content, score.key);
-        hasScore = true;
-    }
-    return hasScore;
+    if (category == sentiment)
+        return readScore (content, "emotionalFinalScores", scores.sentiment);
+    if (category == trend)
+        return readScore (content, "score", scores.trend);
+    if (category == fundamentals)
+        return readScore (content, "score", scores.fundamentals);
+    return readCapitalScores (content, scores.capital);
 }
 
 // Takes today's advice and its reasons, which the exchange has sent.

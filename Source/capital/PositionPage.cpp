@@ -13,6 +13,7 @@ namespace
 {
 constexpr int numDays = 66, titleHeight = 25, dateHeight = 15, analysisHeight = 210, leastContentHeight = 602, leastContentWidth = 859;
 const juce::Colour greyText (0xff999999);
+int getTopOfDates (int heightOfCrossHair) { return heightOfCrossHair * 5 / 7 - dateHeight; }   // The advice stands below the dates.
 
 // The page is white in both skins, so its chart has colours of its own.
 juce::Colour positionChartColour (int colourId)
@@ -119,11 +120,7 @@ Position_K::Position_K (PositionData& positionData) : data (positionData), advic
     chart.createChildren();
     chart.getPriceAxis().wholeNumbers = true;
     chart.setVisibleBarCount (numDays);
-    chartChanges = chart.getData().changed.subscribe ([this] (int event)
-    {
-        chart.relayout (event);
-        repaint();
-    });
+    chartChanges = chart.getData().changed.subscribe ([this] (int event) { chart.relayout (event); repaint(); });
     chart.setStockPeriod ("SH000001", dayBars);
     historyChanges = positionData.historyChanged.subscribe ([this] { repaint(); });
     addAndMakeVisible (chart);
@@ -189,12 +186,12 @@ void Position_K::resized()
 void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 {
     const auto placeInChart = chart.getLocalPoint (this, mousePosition);
-    const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
-    crossHair.setPosition (placeInCrossHair);
     chart.getPriceAxis().showCursorValueAt (placeInChart.toFloat());
     crossHairLabel.setText (describeCandle (chart.indexAtX (placeInChart.x)));
-    const int heightOfCandlesAndDates = crossHair.getHeight() * 5 / 7;
-    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), heightOfCandlesAndDates - dateHeight);
+
+    const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
+    crossHair.setPosition (placeInCrossHair);
+    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));
     crossHairLabel.moveAlongAxis (placeInCrossHair);
 }
 

@@ -17,6 +17,7 @@ constexpr int gapHeight = 20;                            // between the lists
 
 bool isSector (const juce::String& code) { return findSecurity (code).isIndex(); }             // sectors are quoted like indices
 bool hasSelection (const juce::var& listState) { return readText (listState, "Code").isNotEmpty(); }
+void setSelection (const juce::var& listState, const juce::String& code) { listState.getDynamicObject()->setProperty ("Code", code); }
 }
 
 // A list of shares or sectors. Some columns show figures that quotes don't contain: each kind of list finds these figures itself.
@@ -31,12 +32,13 @@ RankingView::RankingView (const PanelContext& context) : CQuotationViewWithResul
     };
 }
 
-// Empties the list. The members of the block will be listed when their figures arrive.
+// Empties the list, and prepares it for the members of a block. They will be sorted as the list is now.
 void RankingView::emptyUntilFiguresArrive (const juce::String& blockId)
 {
     auto nextRequest = model->getRequest();
     nextRequest.blockId = blockId.toStdString();
-    setBlock ({});
+    const juce::String noBlock;
+    setBlock (noBlock);
     model->prepareRequest (nextRequest);
 }
 
@@ -93,7 +95,7 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
         list->onNothingFound = [this] { showLists (Lists::none); };
         list->onKeyboardFocus = [this] { rememberListInUse(); };
     }
-    getSectorList().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
+    getSectorList().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorSelected (code); };
     showSelectionInOtherPanels (*this, getShareList());
     showLists (Lists::onlyShares);
     if (tabBar != nullptr)
@@ -119,20 +121,20 @@ void RankingPage::rememberListInUse()
         isSectorListInUse = getSectorList().hasKeyboardFocus (true);
 }
 
-// Shows the lists of the tab that the user has clicked. His keys are for the upper list then.
+// Shows the lists of the tab that the user has clicked. If the tab has a list of sectors, his keys are for this list then.
 void RankingPage::tabChanged (const TabEvent& tab)
 {
     const auto blockOfTab = blockIdOfListKey (tab.id);
     if (blockOfTab.isEmpty())
         return;
-    const bool isAlreadyShown = blockOfTab == currentBlock && ! isSearching() && ! hasListFailed();
-    if (! isAlreadyShown)
+    if (! isCompletelyShown (blockOfTab))
         showTab (blockOfTab);
     isSectorListInUse = true;
     if (hasKeyboardFocus (true))
         focusListInUse();
 }
 
+bool RankingPage::isCompletelyShown (const juce::String& block) const { return block == currentBlock && ! isSearching() && ! hasListFailed(); }
 bool RankingPage::hasListFailed() const { return getShareList().hasFailed() || (tabHasSectors() && getSectorList().hasFailed()); }
 void RankingPage::focusListInUse() { findInnermostMainPanel().grabKeyboardFocus(); }
 
@@ -167,8 +169,9 @@ juce::var RankingPage::getStateOfSectors() const
 {
     const auto state = getSectorList().getListState();
     const bool isOnlyShareSelected = hasSelection (getShareList().getListState()) && ! hasSelection (state);
+    const auto sectorOfShare = getSectorList().getStockCode();
     if (isOnlyShareSelected)
-        state.getDynamicObject()->setProperty ("Code", getSectorList().getStockCode());
+        setSelection (state, sectorOfShare);
     return state;
 }
 
@@ -195,20 +198,18 @@ void RankingPage::showBlock (const juce::String& blockId)
         focusListInUse();
 }
 
-void RankingPage::showAllSectors()
-{
-    getShareList().clear();
-    showLists (Lists::both);
-    getSectorList().showMembersOf (currentBlock);
-}
+void RankingPage::showAllSectors() { prepareForSectors(); getSectorList().showMembersOf (currentBlock); }
+
+// Shows both lists. That of the shares is empty until a sector is selected.
+void RankingPage::prepareForSectors() { getShareList().clear(); showLists (Lists::both); }
 
 void RankingPage::showAllShares() { showLists (Lists::onlyShares); getShareList().showMembersOf (currentBlock); }
 
-// Lists the shares of the sector that the user has chosen. If he has searched for a share, only this share stays listed.
-void RankingPage::sectorChosen (const juce::String& sector)
+// Lists the shares of the selected sector. If the user has searched for a share, only this share stays listed.
+void RankingPage::sectorSelected (const juce::String& sector)
 {
-    const bool hasSearchedForShare = isSearching() && ! isSector (searchedCode);
-    if (hasSearchedForShare || sector.isEmpty())
+    const bool isFoundShareListed = isSearching() && ! isSector (searchedCode);
+    if (isFoundShareListed || sector.isEmpty())
         return;
     if (! getShareList().showsBlock (sector))
         getShareList().showMembersOf (toBlockId (sector));
@@ -227,17 +228,17 @@ void RankingPage::search (const juce::String& code, SearchIn scope)
 }
 
 // Shows a sector that the user has searched for, on the tab that lists it.
-void RankingPage::showFoundSector (const juce::String& code, SearchIn scope)
+void RankingPage::showFoundSector (const juce::String& sector, SearchIn scope)
 {
-    const auto blockOfTab = sectorListOfBlock (code);
-    const bool isOnOtherTab = blockOfTab != currentBlock;
-    if (blockOfTab.isEmpty() || (isOnOtherTab && scope == SearchIn::currentTab))
+    const auto tabOfSector = sectorListOfBlock (sector);
+    const bool isOnOtherTab = tabOfSector != currentBlock;
+    const bool mayOpenOtherTab = scope == SearchIn::allTabs;
+    if (tabOfSector.isEmpty() || (isOnOtherTab && ! mayOpenOtherTab))
         return showLists (Lists::none);
     if (isOnOtherTab)
-        selectTab (blockOfTab);
-    getShareList().clear();
-    showLists (Lists::both);
-    getSectorList().showFound ({ code.toStdString() }, blockOfTab);
+        selectTab (tabOfSector);
+    prepareForSectors();
+    getSectorList().showFound ({ sector.toStdString() }, tabOfSector);
 }
 
 // Shows this share, and above it those sectors of the current tab to which the share belongs.

@@ -74,12 +74,14 @@ private:
     BaseComponent* getMainInnerPanel() const override;   // the list in use
     void showLists (Lists lists);
     void showAllSectors();
+    void prepareForSectors();
     void showAllShares();
+    bool isCompletelyShown (const juce::String& block) const;
     bool hasListFailed() const;
     void focusListInUse();
     void rememberListInUse();
-    void sectorChosen (const juce::String& sector);
-    void showFoundSector (const juce::String& code, SearchIn scope);
+    void sectorSelected (const juce::String& sector);
+    void showFoundSector (const juce::String& sector, SearchIn scope);
     void showSectorsOfShare (const std::string& code);
     void showFoundShare (const std::string& code);
 

@@ -105,13 +105,14 @@ juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std
     return box;
 }
 
+// Opens the box. If it is on the screen, it takes the keyboard and keeps it for some time.
 void CFixDockCallOutBox::open()
 {
     setVisible (true);
     constexpr bool isDeletedWhenClosed = true;
-    const bool getsKeyboard = isShowing();
-    enterModalState (getsKeyboard, nullptr, isDeletedWhenClosed);
-    if (getsKeyboard)
+    const bool isOnScreen = isShowing();
+    enterModalState (isOnScreen, nullptr, isDeletedWhenClosed);
+    if (isOnScreen)
         keyboardTicksLeft = ticksToKeepKeyboard;
     startTimer (tickInterval);
 }
@@ -158,12 +159,11 @@ void CFixDockCallOutBox::updatePosition()
 void CFixDockCallOutBox::moveTo (juce::Rectangle<int> box, CallOut::Placement placement, int shownArrowLength, juce::Rectangle<int> target)
 {
     const auto side = getSide (placement);
-    const auto boxWithArrow = addRoomForArrow (box, side, shownArrowLength);
-    box -= boxWithArrow.getPosition();
-    target -= boxWithArrow.getPosition();
-    outline = makeOutline (box.toFloat(), side, boxWithArrow.withZeroOrigin().toFloat(), target.getCentre().toFloat());
-    setBounds (boxWithArrow);
-    content->setTopLeftPosition (box.reduced (options.inset).getPosition());
+    const auto bounds = addRoomForArrow (box, side, shownArrowLength);
+    const auto localBox = box - bounds.getPosition(), localTarget = target - bounds.getPosition();
+    outline = makeOutline (localBox.toFloat(), side, bounds.withZeroOrigin().toFloat(), localTarget.getCentre().toFloat());
+    setBounds (bounds);
+    content->setTopLeftPosition (localBox.reduced (options.inset).getPosition());
     repaint();
 }
 
@@ -235,15 +235,15 @@ void CFixDockCallOutBox::closeAfterClickOnButton()
         closesOnRelease = true;
 }
 
-// Closes the box after a click on its button, or when the user turns to another program.
+// Closes the box after a click on its button, or when the user turns from the box to another program.
 void CFixDockCallOutBox::timerCallback()
 {
     if (closesOnRelease && ! isMouseButtonDownAnywhere())
         return close();
     keepKeyboardAfterOpening();
     if (hasKeyboardFocus (true))
-        hadKeyboard = true;
-    if (hadKeyboard && ! juce::Process::isForegroundProcess())
+        wasInUse = true;
+    if (wasInUse && ! juce::Process::isForegroundProcess())
         close();
 }
 

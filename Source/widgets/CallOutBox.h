@@ -52,7 +52,7 @@ private:
     std::unique_ptr<juce::Component> content;
     CallOut options;
     juce::Path outline;
-    bool hadKeyboard = false, closesOnRelease = false;
+    bool wasInUse = false, closesOnRelease = false;
     int keyboardTicksLeft = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)

@@ -33,6 +33,7 @@ static bool isNotice (const juce::Component& window)
 
 // True if a new dialog would open behind another window, unless it is kept on top as well. Notices don't count: they couldn't be clicked then.
 static bool wouldDialogBeCovered() { return isAnyDesktopWindow ([] (auto& window) { return isKeptOnTop (window) && ! isNotice (window); }); }
+static bool isAnotherDialogOpen() { return juce::Component::getCurrentlyModalComponent() != nullptr; }
 
 CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* newContent, const DialogOptions& options)
     : juce::DocumentWindow (title, juce::Colour(), options.buttons, false),
@@ -80,10 +81,10 @@ int CQZCommonDialog::runModal()
     const ModalCall cancelledWhenUserChanges ([this] { exitModalState (dialogCancel); });
     juce::PopupMenu::dismissAllActiveMenus();
     modal = true;
-    const bool isOpenedByDialog = getCurrentlyModalComponent() != nullptr;
-    setAlwaysOnTop (isOpenedByDialog || wouldDialogBeCovered());
+    setAlwaysOnTop (isAnotherDialogOpen() || wouldDialogBeCovered());
     joinDesktop();
-    enterModalState (true);
+    constexpr bool takesKeyboard = true;
+    enterModalState (takesKeyboard);
     takeKeyboardFromOtherWindow();
     return runModalLoop();
 }
@@ -153,14 +154,14 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Whether a window still gets its keys and clicks while the dialog is open. Those for a window that has just closed must not reach the dialog.
+// While the dialog is open, only windows that are closing and those that can be used beside dialogs still get their keys and clicks.
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
     if (target == nullptr)
         return false;
     const auto* window = target->getTopLevelComponent();
-    const bool hasJustClosed = ! window->isVisible();
-    return hasJustClosed || canBeUsedBesideDialogs (*window);
+    const bool isClosing = ! window->isVisible();
+    return isClosing || canBeUsedBesideDialogs (*window);
 }
 
 // The user moves the dialog by its frame. With dragFromContent, the content moves the dialog as well, except where a control stands.
@@ -244,11 +245,7 @@ void DocumentTopWindow::showPinState()
     setPictures (pin, pinned ? pinnedPicture : unpinnedPicture, pictureUnderMouse);
 }
 
-void DocumentTopWindow::lookAndFeelChanged()
-{
-    juce::DocumentWindow::lookAndFeelChanged();
-    showPinState();
-}
+void DocumentTopWindow::lookAndFeelChanged() { juce::DocumentWindow::lookAndFeelChanged(); showPinState(); }
 
 void DocumentTopWindow::resized()
 {

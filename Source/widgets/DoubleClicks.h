@@ -4,15 +4,15 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// True if a double click is in fact the third of three quick clicks.
+// True if a double click is in fact the third of three quick clicks. The fourth one is a double click again.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
     static juce::Time lastDoubleClick;
     const auto pause = doubleClick.mouseDownTime - lastDoubleClick;
     const bool isQuick = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
     const bool isThird = isQuick && doubleClick.getNumberOfClicks() >= 3;
-    const juce::Time never;
-    lastDoubleClick = isThird ? never : doubleClick.mouseDownTime;
+    const juce::Time longAgo;
+    lastDoubleClick = isThird ? longAgo : doubleClick.mouseDownTime;
     return isThird;
 }
 

@@ -31,15 +31,15 @@ bool isCollection (const juce::MemoryBlock& fontFile)
     return fontFile.getSize() > 2 * fontHeaderSize && std::equal (bytes, bytes + 4, "ttcf");
 }
 
-// Makes the wanted face the first in a file with several faces, as only the first one is opened.
+// Puts a face at the top of the list of faces that follows the header of a font file. Only the first face in this list is opened.
 void putFaceFirst (juce::MemoryBlock& fontFile, int index)
 {
     constexpr size_t entrySize = 4;
     const auto firstEntry = fontHeaderSize, wantedEntry = firstEntry + (size_t) index * entrySize;
-    if (index == 0 || ! isCollection (fontFile) || wantedEntry + entrySize > fontFile.getSize())
-        return;
+    const bool isAlreadyFirst = index == 0, isInFile = wantedEntry + entrySize <= fontFile.getSize();
     auto* bytes = static_cast<char*> (fontFile.getData());
-    std::swap_ranges (bytes + firstEntry, bytes + firstEntry + entrySize, bytes + wantedEntry);
+    if (isCollection (fontFile) && isInFile && ! isAlreadyFirst)
+        std::swap_ranges (bytes + firstEntry, bytes + firstEntry + entrySize, bytes + wantedEntry);
 }
 
 // Where the first face of a font file begins.
@@ -156,7 +156,10 @@ struct MeasuredText
     bool lacksLetters() const { return glyphs.contains (0); }            // the font doesn't have them
     float getWidth() const { return places.getLast(); }
     float getWidthOfFirst (int numLetters) const { return places[numLetters]; }
-    float getWidthBetween (int first, int end) const { return places[end] - places[first]; }
+    bool isBlank (int letter) const { return juce::CharacterFunctions::isWhitespace (text[letter]); }
+
+    // True if the letters from the first to the last fit into the width. A blank at the end needs no room.
+    bool fits (int first, int last, float width) const { return places[last + 1] - places[first] <= width || isBlank (last); }
 
     const juce::String text;
     juce::Array<int> glyphs;
@@ -214,16 +217,17 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
         return;
     const auto font = g.getCurrentFont();
     const MeasuredText line (font, text);
-    if (line.lacksLetters() || font.isUnderlined())
+    const bool needsToolkit = line.lacksLetters() || font.isUnderlined();
+    if (needsToolkit)
         return g.drawText (text, area, justification, hasDots);
 
-    auto shownText = shorten (line, font, area.getWidth(), hasDots);
-    if (justification.testFlags (juce::Justification::horizontallyCentred))
-        shownText = shownText.trim();
-    if (shownText == text)
-        drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
-    else
-        drawText (g, shownText, area, justification, false);
+    const auto fittingText = shorten (line, font, area.getWidth(), hasDots);
+    const bool isCentred = justification.testFlags (juce::Justification::horizontallyCentred);
+    const auto shownText = isCentred ? fittingText.trim() : fittingText;
+    constexpr bool addsMoreDots = false;
+    if (shownText != text)
+        return drawText (g, shownText, area, justification, addsMoreDots);
+    drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
 }
 
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)
@@ -272,7 +276,7 @@ bool mayBreakBetween (juce::juce_wchar before, juce::juce_wchar after)
     return isBesideChinese && mayStartLine (after) && ! openingMarks.containsChar (before);
 }
 
-// Breaks a paragraph into lines that fit into the width. A line ends between two words, or within a word that is wider than the line.
+// Breaks a paragraph into lines that fit into the width. A word that is too long for a line goes on in the next one.
 void wrapParagraph (const juce::Font& font, const juce::String& text, float width, juce::StringArray& lines)
 {
     const MeasuredText paragraph (font, text);
@@ -281,13 +285,13 @@ void wrapParagraph (const juce::Font& font, const juce::String& text, float widt
     {
         if (mayBreakBetween (text[i - 1], text[i]))
             wordStart = i;
-        const bool fits = paragraph.getWidthBetween (lineStart, i + 1) <= width;
-        if (fits || juce::CharacterFunctions::isWhitespace (text[i]))
+        if (paragraph.fits (lineStart, i, width))
             continue;
-        const bool hasSeveralWords = wordStart > lineStart;
-        const int lineEnd = hasSeveralWords ? wordStart : i;
-        lines.add (text.substring (lineStart, lineEnd).trimEnd());
-        lineStart = lineEnd;
+        const bool isWordTooLong = wordStart == lineStart;
+        if (isWordTooLong)
+            wordStart = i;
+        lines.add (text.substring (lineStart, wordStart).trimEnd());
+        lineStart = wordStart;
     }
     lines.add (text.substring (lineStart));
 }

@@ -87,19 +87,24 @@ static void raiseLevels (std::vector<juce::uint8>& levels, const juce::Image& pi
             *level = std::max (*level, pixels.getLinePointer (y)[x]);
 }
 
-// Finds out how much of each pixel a character covers. A bold character consists of two copies that stand a little apart.
+// The pixels on which a character stands.
+static juce::Rectangle<int> findArea (const juce::Font& font, int glyph, const juce::AffineTransform& toPixels)
+{
+    return getGlyphOutline (font, glyph).getBoundsTransformed (toPixels).getSmallestIntegerContainer();
+}
+
+// Finds out how much of each pixel a character covers. A bold character is painted twice, a little apart.
 GlyphShapes::Shape GlyphShapes::measure (int glyph) const
 {
-    const auto outlineOfCopy = getUnitHeightOutline (shownFont, glyph);
-    if (outlineOfCopy.isEmpty())
+    const auto character = getUnitHeightOutline (shownFont, glyph);
+    if (character.isEmpty())
         return {};
-    const auto outline = getGlyphOutline (shownFont, glyph);
-    const auto area = outline.getBoundsTransformed (toPixels).getSmallestIntegerContainer();
+    const auto area = findArea (shownFont, glyph, toPixels);
     std::vector<juce::uint8> levels (static_cast<size_t> (area.getWidth() * subpixelsPerPixel * area.getHeight()));
     for (const auto shift : getShiftsOfCopies (shownFont))
     {
-        const auto shiftToPixels = juce::AffineTransform::translation (shift, 0).followedBy (toPixels);
-        raiseLevels (levels, paintSubpixels (outlineOfCopy, shiftToPixels, area));
+        const auto shiftedToPixels = juce::AffineTransform::translation (shift, 0).followedBy (toPixels);
+        raiseLevels (levels, paintSubpixels (character, shiftedToPixels, area));
     }
     return { area, std::move (levels) };
 }

@@ -3,11 +3,11 @@
 #include "QZ_Common/WebImage.h"
 
 // The property of a picture that leads to its copy of twice the size: the path of the copy's file, or the copy's pixels once they have been read.
-static const juce::Identifier doubleSizeCopy ("large");
+static const juce::Identifier copyProperty ("large");
 
 void linkDoubleSizeCopy (juce::Image& picture, const juce::File& file)
 {
-    picture.getProperties()->set (doubleSizeCopy, file.getSiblingFile ("large").getChildFile (file.getFileName()).getFullPathName());
+    picture.getProperties()->set (copyProperty, file.getSiblingFile ("large").getChildFile (file.getFileName()).getFullPathName());
 }
 
 static juce::var getPixels (const juce::Image& picture)
@@ -20,13 +20,15 @@ static juce::Image toImage (const juce::var& pixels) { return juce::Image (dynam
 // The copy of a picture in twice its size, for screens with a scale. Its file is read when the copy is first needed.
 juce::Image getDoubleSizeCopy (const juce::Image& picture)
 {
-    auto* pathOrPixels = picture.isValid() ? picture.getProperties()->getVarPointer (doubleSizeCopy) : nullptr;
-    if (pathOrPixels == nullptr)
+    if (picture.isNull())
         return {};
-    const bool isPath = pathOrPixels->isString();
-    if (isPath)
-        *pathOrPixels = getPixels (readWebImage (juce::File (pathOrPixels->toString())));
-    return toImage (*pathOrPixels);
+    auto& properties = *picture.getProperties();
+    const auto& pathOrPixels = properties[copyProperty];
+    if (! pathOrPixels.isString())
+        return toImage (pathOrPixels);
+    const auto copy = readWebImage (juce::File (pathOrPixels.toString()));
+    properties.set (copyProperty, getPixels (copy));
+    return copy;
 }
 
 // Cuts out a part of a picture. If the picture has a copy of twice the size for screens with a scale, so has the part.
@@ -36,7 +38,7 @@ juce::Image cutPicture (const juce::Image& picture, juce::Rectangle<int> area)
     if (const auto largePicture = getDoubleSizeCopy (picture); largePicture.isValid())
     {
         const auto largePart = largePicture.getClippedImage (area * 2);
-        part.getProperties()->set (doubleSizeCopy, getPixels (largePart));
+        part.getProperties()->set (copyProperty, getPixels (largePart));
     }
     return part;
 }

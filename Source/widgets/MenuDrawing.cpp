@@ -41,15 +41,15 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
     g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-// How many pixels a new menu moves to the right, so that it doesn't touch the mouse or the menu from which it opens. Below 0, it moves to the left.
-int getShiftOfNewMenu (juce::Rectangle<int> menu, juce::Point<int> mouse)
+// Moves a new menu a little away from the mouse, if the menu lies under the mouse or to the left of it.
+juce::Rectangle<int> moveAwayFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
-    constexpr int distanceFromMouse = 4, distanceFromOtherMenu = 1;
-    const bool touchesMouse = menu.expanded (1, 0).contains (mouse);
-    const bool opensAtLeftOfOtherMenu = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
-    if (touchesMouse)
-        return mouse.x < menu.getCentreX() ? distanceFromMouse : -distanceFromMouse;
-    return opensAtLeftOfOtherMenu ? -distanceFromOtherMenu : 0;
+    const bool isUnderMouse = menu.expanded (1, 0).contains (mouse);
+    const bool isMouseInLeftHalf = mouse.x < menu.getCentreX();
+    if (isUnderMouse)
+        return isMouseInLeftHalf ? menu.translated (4, 0) : menu.translated (-4, 0);
+    const bool isLeftOfMouse = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
+    return isLeftOfMouse ? menu.translated (-1, 0) : menu;
 }
 
 struct ReturnKeyOfMenus final : juce::KeyListener
@@ -133,11 +133,11 @@ void LookAndFeelBase::getIdealPopupMenuItemSize (const juce::String& text, bool 
     height = 28;
 }
 
-// Prepares a menu that is about to open.
+// Prepares a menu that is about to open: it keeps away from the mouse, and gets a Return key.
 void LookAndFeelBase::preparePopupMenuWindow (juce::Component& menuWindow)
 {
-    const int shift = getShiftOfNewMenu (menuWindow.getBounds(), juce::Desktop::getMousePosition());
-    menuWindow.setTopLeftPosition (menuWindow.getX() + shift, menuWindow.getY());
-    static ReturnKeyOfMenus returnKey;
-    menuWindow.addKeyListener (&returnKey);
+    const auto place = moveAwayFromMouse (menuWindow.getBounds(), juce::Desktop::getMousePosition());
+    menuWindow.setTopLeftPosition (place.getPosition());
+    static ReturnKeyOfMenus returnKeyOfAllMenus;
+    menuWindow.addKeyListener (&returnKeyOfAllMenus);
 }
