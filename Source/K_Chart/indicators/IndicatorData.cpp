@@ -66,7 +66,7 @@ void moveToLaterBars (CDataArray& series, int numBars)
 }
 
 // Moves a line or drawing to later bars, by as many as its formula asks for.
-void applyShiftOfFormula (FormulaResult& output)
+void moveAsFormulaAsks (FormulaResult& output)
 {
     if (output.line != nullptr)
         moveToLaterBars (*output.line->data, output.line->shift);
@@ -189,11 +189,12 @@ CFormula_Data::~CFormula_Data()
 // The name under which the range of the price pane knows this formula. The type is enough: only one formula of each type lies there.
 std::string CFormula_Data::getRangeName() const { return "formula " + std::to_string (formula->formulaType); }
 
-void CFormula_Data::removeFromPriceAxis()
+void CFormula_Data::addToPriceAxis (juce::Range<double> values)
 {
-    if (isOverCandles() && formula != nullptr)
-        pricePaneRange->removeSeries (getRangeName());
+    pricePaneRange->setSeries ({ .name = getRangeName(), .maximum = values.getEnd(), .minimum = values.getStart() });
 }
+
+void CFormula_Data::removeFromPriceAxis() { if (isOverCandles() && formula != nullptr) pricePaneRange->removeSeries (getRangeName()); }
 
 // Shows another indicator from the next calculation on, or the same one with another formula.
 void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
@@ -238,12 +239,11 @@ void CFormula_Data::onResults (const CFormula&, const CResults& results)
 {
     outputs = results;
     for (auto& output : outputs)
-        applyShiftOfFormula (output);
-    areFiguresMissing = false;
+        moveAsFormulaAsks (output);
     if (publishedFigures == nullptr)
         return;
-    const bool hasFigures = publishedFigures->updateOutputs (outputs, chartBars.getBars());
-    areFiguresMissing = publishedFigures->isLoaded() && ! hasFigures;
+    const bool wereFiguresAdded = publishedFigures->updateOutputs (outputs, chartBars.getBars());
+    areFiguresMissing = publishedFigures->isLoaded() && ! wereFiguresAdded;
 }
 
 // The price bars with which the formula computes.
@@ -304,7 +304,7 @@ int64_t CFormula_Data::getTime() { return dvex::marketTime(); }
 // A formula may read the lines of another indicator only if the user may see that indicator.
 bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator (juce::String (other)); }
 
-// Finds the range of values that the axis has to show for this indicator.
+// Finds the range of values that this indicator needs on its axis. Over the candles, that is the price axis.
 void CFormula_Data::findValueRange()
 {
     valueRange = {};
@@ -314,7 +314,7 @@ void CFormula_Data::findValueRange()
     if (! range.has_value())
         removeFromPriceAxis();
     else if (isOverCandles())
-        pricePaneRange->setSeries ({ .name = getRangeName(), .maximum = range->getEnd(), .minimum = range->getStart() });
+        addToPriceAxis (*range);
     else
         valueRange = addRoomAroundLevelLine (*range);
 }

@@ -77,6 +77,7 @@ private:
     std::string getRangeName() const;
     bool isOverCandles() const { return pricePaneRange != nullptr; }
     bool isNothingOnShow() const { return formula == nullptr || getLastIndex() < getFirstIndex(); }
+    void addToPriceAxis (juce::Range<double> values);
     void removeFromPriceAxis();
     void moreDataArrived() { changed.call (barsChanged); }   // the formula has to run again
 

@@ -16,6 +16,7 @@ const CDataArray& getCondition (const FormulaDraw& drawing)    { return drawing.
 const CDataArray& getPrices (const FormulaDraw& drawing)       { return drawing.series[1]; }         // and at which prices
 const CDataArray& getEndCondition (const FormulaDraw& line)    { return line.series[2]; }            // at which bars a line may end
 const CDataArray& getEndPrices (const FormulaDraw& line)       { return line.series[3]; }
+int getAlignment (const FormulaDraw& icons)                    { return -icons.style; }              // ALIGN1 is stored as the style -1
 bool isFilled (const FormulaDraw& sticks)                      { return sticks.numbers[0] < 1.0; }
 bool isMissing (double value) { return value <= invalidValue; }
 
@@ -42,23 +43,28 @@ juce::Point<float> findIconCorner (juce::Point<float> price, int alignment, floa
     }
 }
 
-// DRAWICON (condition, price, number of the icon). An icon that the edge of the pane would cut is moved inside the pane.
+// The picture of an icon that a formula chooses by its number: 1, 2 ... An unknown number has no picture.
+juce::Image getIcon (int number)
+{
+    const auto allIcons = getEmbeddedImage (iconSheetPicture);                   // side by side, each a square
+    const int size = allIcons.getHeight();
+    const bool exists = number >= 1 && number * size <= allIcons.getWidth();
+    return exists ? cutPicture (allIcons, { (number - 1) * size, 0, size, size }) : juce::Image();
+}
+
+// Draws an icon for each bar that meets a condition.
 void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto allIcons = getEmbeddedImage (iconSheetPicture);                   // icon 1, 2, ... side by side, each a square
-    const int size = allIcons.getHeight(), number = (int) drawing.numbers[0];
-    const bool exists = number >= 1 && number * size <= allIcons.getWidth();
-    if (! exists)
+    const auto icon = getIcon ((int) drawing.numbers[0]);
+    if (icon.isNull())
         return;
-    const auto icon = cutPicture (allIcons, { (number - 1) * size, 0, size, size });
-    const int alignment = -drawing.style;                // ALIGN1 arrives as the style -1, and so on
     g.setOpacity (1.0f);
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
         const auto price = canvas.getPoint (bar, getPrices (drawing));
         if (! price.has_value())
             return;
-        const auto corner = findIconCorner (*price, alignment, (float) size, canvas.area.toFloat());
+        const auto corner = findIconCorner (*price, getAlignment (drawing), (float) icon.getHeight(), canvas.area.toFloat());
         const auto place = canvas.moveIntoPane (icon.getBounds().toFloat().withPosition (corner));
         g.drawImageAt (icon, juce::roundToInt (place.getX()), juce::roundToInt (place.getY()));
     });
@@ -82,7 +88,7 @@ int findBarAfter (int bar, const CDataArray& condition)
     return -1;
 }
 
-int findFirstBar (const CDataArray& condition) { return findBarAfter (-1, condition); }
+
 
 void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<juce::Point<float>>& point)
 {
@@ -90,19 +96,21 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// Finds the two points that DRAWLINE joins: the first two on show at which a line may start or end. There may be fewer.
-std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& drawing)
+// Finds the two ends of a line: at the first two bars on show that meet its start or end condition. The end condition only counts after a start.
+std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& line)
 {
-    std::vector<juce::Point<float>> points;
-    const int firstStart = findFirstBar (getCondition (drawing));
-    if (firstStart < 0)
-        return points;
-    for (int bar = canvas.firstBar; bar <= canvas.lastBar && points.size() < 2; ++bar)
-        if (bar > firstStart && Canvas::isTrue (getEndCondition (drawing), bar))
-            addIfKnown (points, canvas.getPoint (bar, getEndPrices (drawing)));
-        else if (Canvas::isTrue (getCondition (drawing), bar))
-            addIfKnown (points, canvas.getPoint (bar, getPrices (drawing)));
-    return points;
+    std::vector<juce::Point<float>> ends;
+    bool isAfterStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
+    for (int bar = canvas.firstBar; bar <= canvas.lastBar && ends.size() < 2; ++bar)
+    {
+        const bool isStart = Canvas::isTrue (getCondition (line), bar);
+        if (isAfterStart && Canvas::isTrue (getEndCondition (line), bar))
+            addIfKnown (ends, canvas.getPoint (bar, getEndPrices (line)));
+        else if (isStart)
+            addIfKnown (ends, canvas.getPoint (bar, getPrices (line)));
+        isAfterStart = isAfterStart || isStart;
+    }
+    return ends;
 }
 
 // DRAWLINE (start condition, start price, end condition, end price, whether the line goes on beyond its end)
@@ -138,23 +146,27 @@ void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& 
     strokeDrawing (g, path, drawing);
 }
 
+// Adds a piece to a line, after a gap if the piece doesn't start where the line ends.
+void addPiece (juce::Path& line, juce::Point<float> start, juce::Point<float> end)
+{
+    if (line.getCurrentPosition() != start)
+        line.startNewSubPath (start);
+    line.lineTo (end);
+}
+
 // Draws a line to the price of each bar that meets a condition, from the price of the bar before it.
 void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    juce::Path path;
+    juce::Path line;
     std::optional<juce::Point<float>> priceBefore;
     canvas.forEachBar ([&] (int bar)
     {
         const auto price = canvas.getPoint (bar, getPrices (drawing));
-        if (Canvas::isTrue (getCondition (drawing), bar) && priceBefore.has_value() && price.has_value())
-        {
-            if (path.getCurrentPosition() != *priceBefore)
-                path.startNewSubPath (*priceBefore);
-            path.lineTo (*price);
-        }
+        if (priceBefore.has_value() && price.has_value() && Canvas::isTrue (getCondition (drawing), bar))
+            addPiece (line, *priceBefore, *price);
         priceBefore = price;
     });
-    strokeDrawing (g, path, drawing);
+    strokeDrawing (g, line, drawing);
 }
 
 struct PricePair { juce::Point<float> first, second; };
@@ -292,37 +304,24 @@ void fillBetween (juce::Graphics& g, const std::vector<PricePair>& pairs)
     g.fillPath (area);
 }
 
-void fillAndClear (juce::Graphics& g, std::vector<PricePair>& area) { fillBetween (g, area); area.clear(); }
-
-// Widens an area from one bar to the next.
-void addStretch (std::vector<PricePair>& area, const PricePair& bar, const PricePair& nextBar)
-{
-    if (area.empty())
-        area.push_back (bar);
-    area.push_back (nextBar);
-}
-
 // Fills the area between two prices, from each bar that meets a condition back to the bar before it.
 void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     std::vector<PricePair> area;
-    std::optional<PricePair> pricesBefore;
+    const auto finishArea = [&] { fillBetween (g, area); area.clear(); };
     canvas.forEachBar ([&] (int bar)
     {
         const auto prices = getPricePair (canvas, drawing, bar);
-        if (Canvas::isTrue (getCondition (drawing), bar) && pricesBefore.has_value() && prices.has_value())
-            addStretch (area, *pricesBefore, *prices);
-        else
-            fillAndClear (g, area);
-        pricesBefore = prices;
+        const bool reachesBarBefore = prices.has_value() && Canvas::isTrue (getCondition (drawing), bar);
+        if (! reachesBarBefore)
+            finishArea();
+        if (prices.has_value())
+            area.push_back (*prices);
     });
-    fillAndClear (g, area);
+    finishArea();
 }
 
-PricePair moveSideways (const PricePair& pair, float distance)
-{
-    return { pair.first.translated (distance, 0), pair.second.translated (distance, 0) };
-}
+PricePair moveSideways (const PricePair& pair, float by) { return { pair.first.translated (by, 0), pair.second.translated (by, 0) }; }
 
 // Fills the area between the two prices of neighbouring bars, over the whole width of these bars.
 void fillBand (juce::Graphics& g, const std::vector<PricePair>& bars, float barWidth)
@@ -338,17 +337,17 @@ void fillBand (juce::Graphics& g, const std::vector<PricePair>& bars, float barW
 // Fills the area between two prices at all bars that meet a condition.
 void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    std::vector<PricePair> neighbours;
-    const auto fillNeighbours = [&] { fillBand (g, neighbours, canvas.slots.getStep()); neighbours.clear(); };
+    std::vector<PricePair> band;
+    const auto finishBand = [&] { fillBand (g, band, canvas.slots.getStep()); band.clear(); };
     canvas.forEachBar ([&] (int bar)
     {
         const auto prices = getPricePair (canvas, drawing, bar);
         if (prices.has_value() && Canvas::isTrue (getCondition (drawing), bar))
-            neighbours.push_back (*prices);
+            band.push_back (*prices);
         else
-            fillNeighbours();
+            finishBand();
     });
-    fillNeighbours();
+    finishBand();
 }
 
 struct CandleHeights { float open, high, low, close; };              // where its prices stand in the pane
@@ -387,10 +386,7 @@ void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
 }
 
 // A half-transparent colour, which a formula gives as the number 0xRRGGBB.
-juce::Colour getBackgroundColour (double number)
-{
-    return juce::Colour (0xff000000 | ((uint32_t) std::max (0.0, number) & 0xffffff)).withAlpha (0.5f);
-}
+juce::Colour getBackgroundColour (double rgb) { return juce::Colour (0xff000000 | ((uint32_t) std::max (0.0, rgb) & 0xffffff)).withAlpha (0.5f); }
 
 // The colour with which a gradient starts. A formula gives one for all bars, or one for each.
 juce::Colour getStartColour (const FormulaDraw& drawing, int bar)
@@ -419,7 +415,7 @@ int thousandthToPixels (double thousandth, int length)
     return (int) ((limited + 1) * length / 1000);
 }
 
-// Draws a horizontal line if the first bar on show meets a condition. Its ends and height are given in thousandths of the pane.
+// Draws a horizontal line if the first bar on show meets a condition. Its start, end and height are given in thousandths of the pane.
 void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const int bar = canvas.firstBar;
@@ -427,12 +423,12 @@ void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
         return;
     const auto& starts = drawing.series[1], &ends = drawing.series[2];
     const auto area = canvas.area;
-    const int start = thousandthToPixels (starts.getValue (bar), area.getWidth());
-    const int end = thousandthToPixels (ends.getValue (bar), area.getWidth());
-    const int height = thousandthToPixels (drawing.numbers[0], area.getHeight());
-    const float left = (float) (area.getX() + std::min (start, end)), length = (float) std::abs (end - start);
-    const float top = (float) (area.getBottom() - height) - std::floor (drawing.thickness / 2);
-    g.fillRect (left, top, length, drawing.thickness);
+    const double height = drawing.numbers[0];
+    const int startX = area.getX() + thousandthToPixels (starts.getValue (bar), area.getWidth());
+    const int endX = area.getX() + thousandthToPixels (ends.getValue (bar), area.getWidth());
+    const int y = area.getBottom() - thousandthToPixels (height, area.getHeight());
+    const float top = (float) y - std::floor (drawing.thickness / 2);
+    g.fillRect ((float) std::min (startX, endX), top, (float) std::abs (endX - startX), drawing.thickness);
 }
 
 // How many bars long a sloping line is. If the formula gives no length, the line is as long as the chart is wide.
@@ -444,34 +440,33 @@ float getSlopeLength (const Canvas& canvas, const FormulaDraw& drawing, int bar)
     return length > 0 ? (float) length : barsAcrossChart;
 }
 
-enum class Side { left, right };
-
-// Adds a sloping line that runs from the price of a bar to the left or to the right.
-void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawing, int bar, Side side)
+// Adds a sloping line that starts at the price of a bar. It ends so many bars later or, if the number is below 0, so many bars earlier.
+void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawing, int bar, float numBars)
 {
     const auto& slopes = drawing.series[2];
     const double price = getPrices (drawing).getValue (bar), risePerBar = slopes.getValue (bar);
     const auto start = canvas.getPoint (bar, price);
     if (! start.has_value() || isMissing (risePerBar))
         return;
-    const float length = getSlopeLength (canvas, drawing, bar), barsToEnd = side == Side::right ? length : -length;
-    const double priceAtEnd = price + barsToEnd * risePerBar;
+    const double priceAtEnd = price + numBars * risePerBar;
     path.startNewSubPath (*start);
-    path.lineTo (start->x + barsToEnd * canvas.slots.getStep(), canvas.getY (priceAtEnd));
+    path.lineTo (start->x + numBars * canvas.slots.getStep(), canvas.getY (priceAtEnd));
 }
 
-// Draws sloping lines from the price of each bar that meets a condition: to the right, to the left, or both.
+// Draws sloping lines from the price of each bar that meets a condition: to the left, to the right, or both.
 void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    enum Direction { onlyLeft = 1, leftAndRight = 2 };   // any other number: only to the right
+    enum { left = 1, leftAndRight = 2 };                 // any other number: right
     const int direction = (int) drawing.numbers[0];
+    const bool runsLeft = direction == left || direction == leftAndRight, runsRight = direction != left;
     juce::Path path;
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        if (direction == onlyLeft || direction == leftAndRight)
-            addSlope (path, canvas, drawing, bar, Side::left);
-        if (direction != onlyLeft)
-            addSlope (path, canvas, drawing, bar, Side::right);
+        const float length = getSlopeLength (canvas, drawing, bar);
+        if (runsLeft)
+            addSlope (path, canvas, drawing, bar, -length);
+        if (runsRight)
+            addSlope (path, canvas, drawing, bar, length);
     });
     strokeDrawing (g, path, drawing);
 }

@@ -19,7 +19,8 @@ namespace
 {
 constexpr int rowHeight = 20, timeAxisHeight = 25, borderWidth = 1;
 constexpr int barsOfLargeChart = 100, barsOfSmallChart = 60;
-constexpr int minuteTab = 0, firstPeriodTab = 1;
+constexpr int minuteTab = 0, firstPeriodTab = 1;         // above the chart
+constexpr int tabForEverybody = 0;                       // below the chart, with indicators that need no sign-in
 
 // 1 to 9, also on the number pad; 0 for any other key.
 int getDigit (const juce::KeyPress& key)
@@ -31,28 +32,32 @@ int getDigit (const juce::KeyPress& key)
 }
 }
 
-// Makes the parts that every chart has, and connects them. applyLayoutParams() adds those of a full chart.
+// Creates a chart that doesn't show a security yet.
 QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), indicators (pricePane, *this)
 {
     params = context.params;
-    params.code = {};                                    // no security is on show yet
+    params.code.clear();
     setWantsKeyboardFocus (true);
+    createParts();
+    title.onScaleChanged = [this] { cursor->chartMoved(); };
+    panes.onArranged = [this] { placeNewsMarks(); cursor->chartMoved(); };
+    chooser.saveSelectedTab = [this] { saveArchive(); };
+    rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { indicators.showSavedIndicators(); chooser.updateTabs(); });
+}
 
+// Creates what every chart has: the candles, the time axis, the cross-hair, the menus, and what handles the mouse.
+void QZ_KChart::createParts()
+{
     pricePane.createChildren();
     pricePane.setPeriod (dayBars);
     pricePane.getData().changed.add ([this] (int event) { barsChanged (event); });
     addAndMakeVisible (pricePane);
-
     timeAxis = std::make_unique<CX_Coordinate> (pricePane.getData());
     addAndMakeVisible (*timeAxis);
     rangeSelection = std::make_unique<AreaOperator> (*this, pricePane);
     cursor = std::make_unique<ChartCursor> (*this, ChartCursor::Parts { pricePane, indicators, title.getLegend(), *timeAxis });
     menus = std::make_unique<ChartMenus> (*this);
     mouse = std::make_unique<ChartMouse> (*this, *menus);
-    title.onScaleChanged = [this] { cursor->chartMoved(); };
-    panes.onArranged = [this] { placeNewsMarks(); cursor->chartMoved(); };
-    chooser.saveSelectedTab = [this] { saveArchive(); };
-    rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { indicators.showSavedIndicators(); chooser.updateTabs(); });
 }
 
 QZ_KChart::~QZ_KChart()
@@ -89,7 +94,7 @@ static QZ_KChart::Form readForm (const juce::var& settings)
     return showsIndices ? QZ_KChart::Form::indices : QZ_KChart::Form::small;
 }
 
-// Reads from the settings of a page what kind of chart it needs, and what is beside the chart.
+// Reads from the settings of a page what kind of chart it needs, and whether a button minimizes the chart to make room for a web page.
 void QZ_KChart::readPageSettings (const juce::var& settings)
 {
     form = readForm (settings);
@@ -97,8 +102,8 @@ void QZ_KChart::readPageSettings (const juce::var& settings)
     pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfLargeChart);
     isInGrid = settings["isCell"];
     isInColumn = settings["isInColumn"];
-    const bool canMakeRoomForWebPage = settings["maximizeForWeb"];
-    minimizeMode = canMakeRoomForWebPage ? notMinimized : noMinimizeButton;
+    const bool hasMinimizeButton = settings["maximizeForWeb"];
+    minimizeMode = hasMinimizeButton ? notMinimized : noMinimizeButton;
 }
 
 // Small charts have neither buttons nor tabs, and the user can't draw in them.
@@ -208,12 +213,13 @@ void QZ_KChart::setPeriod (int period)
 
 void QZ_KChart::showPeriod()
 {
-    if (newsMarks != nullptr)
-        newsMarks->refresh();
+    refreshNewsMarks();
     if (periodTabs != nullptr)
         periodTabs->setCurrentIndex (firstPeriodTab + getData().getPeriod());
     title.showPeriod();
 }
+
+
 
 void QZ_KChart::setAdjustMode (int mode)
 {
@@ -239,21 +245,19 @@ void QZ_KChart::barsChanged (int event)
     for (const auto& pane : indicators.getPanes())
         pane->refresh (event);
     timeAxis->repaint();
-    if (newsMarks != nullptr)
-        newsMarks->refresh();
+    refreshNewsMarks();
     cursor->chartMoved();
     rangeSelection->barsChanged();
 }
 
-// Another user has signed in: the chart is arranged as he left it. Only the tab with indicators stays, as a click there may have made him sign in.
+// Arranges the chart as the new user has left it. A tab with indicators for which he has just signed in stays selected.
 void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStockButton();
-    const int formerTab = chooser.getSelectedTab();
+    const int selectedTab = chooser.getSelectedTab();
     loadUserSettings();
-    auto* tabs = chooser.getTabs();
-    if (tabs != nullptr && formerTab > 0)
-        tabs->selectTab (formerTab);
+    if (selectedTab != tabForEverybody)
+        chooser.getTabs()->selectTab (selectedTab);
 }
 
 // The connection is back: the chart asks again for what it may have missed. Bars that it has are kept up to date by themselves.
@@ -368,7 +372,7 @@ void QZ_KChart::tabChanged (const TabEvent& tab)
         selectPeriod (tab.index - firstPeriodTab);
 }
 
-// Opens the page with the minutes of the day. When the user comes back to the chart, the tab of its period is selected again.
+// Opens the page with the minutes of the day. In this chart, the tab of its own period is selected again.
 void QZ_KChart::openMinutePage()
 {
     if (getStockCode().isEmpty())

@@ -234,11 +234,7 @@ void CK_MainBlock::mouseDown (const juce::MouseEvent& event)
             indicator->mouseDown (event.getEventRelativeTo (indicator.get()));
 }
 
-void CK_MainBlock::paint (juce::Graphics& g)
-{
-    if (isOpaque())
-        g.fillAll (findColour (skin::window::background));
-}
+void CK_MainBlock::paint (juce::Graphics& g) { if (isOpaque()) g.fillAll (findColour (skin::window::background)); }
 
 // Paints the border of the pane, a notice if its bars couldn't be loaded, and a frame around the axis of the active pane.
 void CK_MainBlock::paintOverChildren (juce::Graphics& g)

@@ -101,6 +101,7 @@ private:
     void showChosenOverlays();
     void tellPageOfOverlays();
     void tellDrawingsWhatIsShown();
+    void replaceFormula (const std::shared_ptr<CFormula>& formula);
     CFormulaBlock& addIndicator (const std::shared_ptr<CFormula>& formula);
     void removeIndicator (const CFormulaBlock& indicator);
     bool removeSelectedIndicator();

@@ -12,32 +12,41 @@ CFormulaBlock* CK_MainBlock::findIndicator (int formulaType) const
     return found != indicators.end() ? found->get() : nullptr;
 }
 
-// Shows a formula over the candles, in place of the former one of its type: an indicator, marks of a selection or marks of trading. If it isn't made
-// for the chart's security or period, the user is told so, nothing changes, and the result is false.
+// Tells why a formula can't be shown in a chart. The text is empty if it can.
+static juce::String findReasonAgainst (const std::shared_ptr<CFormula>& formula, CK_Data& barsOfChart)
+{
+    CFormula_Data indicator (barsOfChart);
+    indicator.setFormula (formula);
+    return getMisfitNotice (indicator);
+}
+
+// Shows a formula over the candles. False: it isn't made for the security or the period of the chart, and the user is told so.
 bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)
         return false;
-
-    CFormula_Data candidate (*data);
-    candidate.setFormula (formula);
-    const auto reasonAgainst = getMisfitNotice (candidate);
-    if (reasonAgainst.isNotEmpty())
-    {
-        showBubbleOver (*this, reasonAgainst);
-        return false;
-    }
-
-    auto* indicator = findIndicator (formula->formulaType);
-    if (indicator != nullptr)
-        indicator->setFormula (formula);
+    const auto reasonAgainst = findReasonAgainst (formula, *data);
+    if (reasonAgainst.isEmpty())
+        replaceFormula (formula);
     else
+        showBubbleOver (*this, reasonAgainst);
+    return reasonAgainst.isEmpty();
+}
+
+static bool canBeHidden (const CFormula& formula) { return formula.formulaType == formula_types::indicator; }
+
+// Shows a formula over the candles, in place of the one of the same type.
+void CK_MainBlock::replaceFormula (const std::shared_ptr<CFormula>& formula)
+{
+    auto* indicator = findIndicator (formula->formulaType);
+    if (indicator == nullptr)
         indicator = &addIndicator (formula);
-    if (formula->formulaType == formula_types::indicator)
-        setIndicatorVisible (*indicator, true);          // the user may have hidden the former indicator
+    else
+        indicator->setFormula (formula);
+    if (canBeHidden (*formula))
+        setIndicatorVisible (*indicator, true);
     repaint();
     updateTitle (*indicator);
-    return true;
 }
 
 // The title line above the candles names the formulas over them, and tells their values.
@@ -64,8 +73,7 @@ CFormulaBlock& CK_MainBlock::addIndicator (const std::shared_ptr<CFormula>& form
     return indicator;
 }
 
-// Tells the user if an indicator over the candles isn't made for the new security or period. He is told a moment later: the period may have changed
-// for another indicator, which is about to take the place of this one.
+// Tells the user, a moment later, if an indicator that is still over the candles isn't made for the new security or period.
 void CK_MainBlock::explainUnsuitableIndicator()
 {
     callLater (*this, [this]
@@ -81,10 +89,7 @@ void CK_MainBlock::explainUnsuitableIndicator()
 
 void CK_MainBlock::closeIndicators() { indicators.clear(); }
 
-void CK_MainBlock::showFormulaByName (const juce::String& name)
-{
-    setFormula (CFormulaMgr::getInstance()->getFormula (name.toStdString()));
-}
+void CK_MainBlock::showFormulaByName (const juce::String& name) { setFormula (CFormulaMgr::getInstance()->getFormula (name.toStdString())); }
 
 // Takes a formula off the candles. The listener removes its title.
 void CK_MainBlock::removeIndicator (const CFormulaBlock& unwanted)
@@ -96,11 +101,7 @@ void CK_MainBlock::removeIndicator (const CFormulaBlock& unwanted)
         listener->mainFormulaRemoved (formulaType);
 }
 
-void CK_MainBlock::removeFormula (int formulaType)
-{
-    if (const auto* indicator = findIndicator (formulaType))
-        removeIndicator (*indicator);
-}
+void CK_MainBlock::removeFormula (int formulaType) { if (const auto* indicator = findIndicator (formulaType)) removeIndicator (*indicator); }
 
 // Removes the indicator whose line the user has clicked. False: none is selected.
 bool CK_MainBlock::removeSelectedIndicator()

@@ -18,6 +18,13 @@ juce::String askForSecurity()
     return isOffered (showDialog) ? showDialog().code : juce::String();
 }
 
+// A colour in which none of these securities is drawn.
+int findFreeColour (const std::vector<std::unique_ptr<CK_AddBlock>>& overlays)
+{
+    const auto isFree = [&overlays] (int colour) { return std::ranges::find (overlays, colour, &CK_AddBlock::getColourId) == overlays.end(); };
+    return *std::ranges::find_if (overlayColours, isFree);
+}
+
 void layOutWholeChart (CK_Data& bars) { bars.changed.call (CGraphBasicData::barsChanged); }
 }
 
@@ -61,10 +68,7 @@ void CK_MainBlock::addOverlay (const juce::String& code)
 {
     if (overlays.size() >= mostOverlays || getOverlayCodes().contains (code))
         return;
-    const auto isFree = [this] (int colour) { return std::ranges::find (overlays, colour, &CK_AddBlock::getColourId) == overlays.end(); };
-    const int freeColour = *std::ranges::find_if (overlayColours, isFree);
-
-    auto& overlay = *overlays.emplace_back (std::make_unique<CK_AddBlock> (*valueRange, *data, code, freeColour));
+    auto& overlay = *overlays.emplace_back (std::make_unique<CK_AddBlock> (*valueRange, *data, code, findFreeColour (overlays)));
     overlay.getView().colourProvider = colourProvider;
     overlay.getView().scaleType = candleView->scaleType;
     overlay.getData().changed.add ([this] (int) { updateScales(); });
@@ -83,32 +87,32 @@ void CK_MainBlock::hideOverlayOfChartSecurity()
     hiddenOverlays.addIfNotAlreadyThere (chartCode);
 }
 
-// Lays hidden securities over the candles again. Only the one that the chart itself shows stays hidden.
+// Lays the hidden securities over the candles again. The one that the chart itself shows stays hidden.
 void CK_MainBlock::showOverlaysOfOtherSecurities()
 {
-    const auto chartCode = data->getCode();
-    for (const auto& code : hiddenOverlays)
-        if (code != chartCode)
+    for (const auto& code : std::exchange (hiddenOverlays, {}))
+        if (code == data->getCode())
+            hiddenOverlays.add (code);
+        else
             addOverlay (code);
-    const bool staysHidden = hiddenOverlays.contains (chartCode);
-    hiddenOverlays = staysHidden ? juce::StringArray (chartCode) : juce::StringArray();
 }
 
 // Updates the securities over the candles after the chart has changed to another security, period or adjustment of prices.
 void CK_MainBlock::changeOverlays (Change change)
 {
-    const auto formerCodes = getOverlayCodes();
+    const auto codesBefore = getOverlayCodes();
     hideOverlayOfChartSecurity();
     if (change == Change::periodOrAdjustment)
         reloadOverlays();
     showOverlaysOfOtherSecurities();
-    const bool wasComparing = ! formerCodes.isEmpty(), isComparing = ! overlays.empty();
-    if (isComparing && ! wasComparing)
-        setCoordinateType (percentScale);
-    if (wasComparing && ! isComparing)
+    const auto codes = getOverlayCodes();
+    if (codes == codesBefore)
+        return;
+    if (codes.isEmpty())
         setCoordinateType (valueScale);
-    if (getOverlayCodes() != formerCodes)
-        tellPageOfOverlays();
+    else if (codesBefore.isEmpty())
+        setCoordinateType (percentScale);
+    tellPageOfOverlays();
 }
 
 // Loads the other securities in the period and the adjustment of the chart.
@@ -144,11 +148,7 @@ void CK_MainBlock::removeAllOverlays()
 }
 
 // The title of the page names the securities over the candles.
-void CK_MainBlock::tellPageOfOverlays()
-{
-    if (auto* page = getParentComponent())
-        page->postCommandMessage (overlaysChangedMessage);
-}
+void CK_MainBlock::tellPageOfOverlays() { if (auto* page = getParentComponent()) page->postCommandMessage (overlaysChangedMessage); }
 
 // Updates the whole chart after the user has added or removed a security over its candles.
 void CK_MainBlock::showChosenOverlays()

@@ -11,6 +11,9 @@ constexpr int smallestPane = smallestHeight + PaneLayout::borderHeight;
 // How high the price pane usually is, compared with each other pane, by the number of the others.
 struct Heights { double pricePane, otherPane; };
 constexpr Heights usualHeights[] { { 1, 0 }, { 7, 3 }, { 3, 1 }, { 2, 1 }, { 8, 3 }, { 10, 3 }, { 3, 1 }, { 3, 1 }, { 3, 1 } };
+
+int toPixels (juce::Range<int> area, double fraction) { return area.getStart() + (int) std::lround (fraction * area.getLength()); }
+double toFraction (juce::Range<int> area, int y)      { return (double) (y - area.getStart()) / area.getLength(); }
 }
 
 // Sets how many panes stand below the price pane, and gives all panes their usual heights.
@@ -25,25 +28,18 @@ void PaneLayout::setCount (int panesBelow)
     enlargedPane = noPane;
 }
 
-void PaneLayout::restoreFractions (const std::vector<double>& former)
-{
-    if (former.size() == fractions.size())
-        fractions = former;
-}
+void PaneLayout::restoreFractions (const std::vector<double>& former) { if (former.size() == fractions.size()) fractions = former; }
 
 // Finds the top and the bottom of each pane, from the price pane down. Between two panes, there is a border.
 std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
 {
     std::vector<juce::Range<int>> panes;
-    int borderAbove = area.getStart();
-    double fractionAboveBorder = 0;
+    double fractionAbove = 0;
     for (const double fraction : fractions)
     {
-        fractionAboveBorder += fraction;
-        const int borderBelow = area.getStart() + (int) std::lround (fractionAboveBorder * area.getLength());
-        const int top = borderAbove + borderHeight;
-        panes.emplace_back (top, std::max (top, borderBelow));
-        borderAbove = borderBelow;
+        const int top = toPixels (area, fractionAbove) + borderHeight, bottom = toPixels (area, fractionAbove + fraction);
+        panes.emplace_back (top, std::max (top, bottom));
+        fractionAbove += fraction;
     }
     panes.front().setStart (area.getStart());            // no border is above the price pane
     if (enlargedPane != noPane)
@@ -127,15 +123,15 @@ void PaneLayout::setFractionOfPricePane (double newFraction)
 // Remembers the heights of the panes as fractions of the whole height.
 void PaneLayout::keepHeights (juce::Range<int> area, const std::vector<juce::Range<int>>& panes)
 {
-    double fractionAbove = 0;
+    double top = 0;
     for (size_t pane = 0; pane + 1 < panes.size(); ++pane)
     {
-        const int borderBelow = panes[pane + 1].getStart() - borderHeight;
-        const double fractionToBorder = (double) (borderBelow - area.getStart()) / area.getLength();
-        fractions[pane] = fractionToBorder - fractionAbove;
-        fractionAbove = fractionToBorder;
+        const auto& paneBelow = panes[pane + 1];
+        const double bottom = toFraction (area, paneBelow.getStart() - borderHeight);
+        fractions[pane] = bottom - top;
+        top = bottom;
     }
-    fractions.back() = 1 - fractionAbove;
+    fractions.back() = 1 - top;
 }
 
 // Gives a pane below the price pane nearly all of the height there, or takes it back.

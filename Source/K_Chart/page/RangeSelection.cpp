@@ -80,10 +80,9 @@ bool AreaOperator::endAt (juce::Point<float> position)
 {
     dragTo (position);
     const bool isRangeMarked = state == State::dragging;
-    const bool wasDraggedToLeft = startTime > endTime;
     if (! isRangeMarked)
         cancel();
-    else if (wasDraggedToLeft)
+    else if (startTime > endTime)
         std::swap (startTime, endTime);
     return isRangeMarked;
 }
@@ -99,22 +98,21 @@ void AreaOperator::cancel()
     repaint();
 }
 
-// Asks the user what to do with the bars that he has marked.
+// Asks the user what to do with the bars that he has marked. If he chooses nothing, they aren't marked any more.
 void AreaOperator::showMenu()
 {
     enum { zoom = 1, rangeStatistics };
     PopupMenu menu (&page);
     menu.addItem (zoom, "放大"_s);
     menu.addItem (rangeStatistics, "区间统计"_s);
-    menu.showAsync ({}, page, [this, markedEndTime = endTime] (juce::Component&, int choice)
+    menu.showAsync ({}, page, [this, endOfRange = endTime] (juce::Component&, int choice)
     {
-        const bool isMarkingOtherBars = endTime != markedEndTime;
         if (choice == zoom)
             zoomToRange();
         else if (choice == rangeStatistics)
             showRangeStatistics();
-        else if (! isMarkingOtherBars)
-            cancel();
+        else
+            cancelRangeUpTo (endOfRange);
     });
 }
 
@@ -173,20 +171,21 @@ void AreaOperator::moveStartOrEnd (RangeMove move)
     switch (move)
     {
         case RangeMove::startEarlier: return moveToNeighbour (startTime, -1);
-        case RangeMove::startLater:   isWaitingForEarlierBar = false; return shortenRange (startTime, 1);
-        case RangeMove::endEarlier:   return shortenRange (endTime, -1);
+        case RangeMove::startLater:   return moveStartLater();
+        case RangeMove::endEarlier:   return moveEndEarlier();
         case RangeMove::endLater:     return moveToNeighbour (endTime, 1);
     }
 }
 
-// Moves the start or the end of the marked range inwards, unless only one bar is marked.
-void AreaOperator::shortenRange (int64_t& startOrEnd, int direction)
+// Moves the start of the marked range to the next bar, unless only one bar is marked.
+void AreaOperator::moveStartLater()
 {
+    isWaitingForEarlierBar = false;
     if (startTime != endTime)
-        moveToNeighbour (startOrEnd, direction);
+        moveToNeighbour (startTime, 1);
 }
 
-// Moves the start or the end of the marked range to the bar before (-1) or after it (1), or waits until that bar is loaded.
+// Moves the start or the end of the marked range to the bar before (-1) or after it (1). An earlier bar may have to be loaded first.
 void AreaOperator::moveToNeighbour (int64_t& startOrEnd, int direction)
 {
     auto& data = pricePane.getData();
@@ -223,13 +222,13 @@ void AreaOperator::showMarkedBars()
     openStatistics->show ({ bars.begin() + first, bars.begin() + last + 1 }, data.getSecurity());
 }
 
-// Updates the marked range after the chart has loaded bars.
+// Updates the marked range after the bars of the chart have changed. If it waits for an earlier bar to start at, it tries again.
 void AreaOperator::barsChanged()
 {
     if (state == State::idle)
         return;
-    const bool isStartLoaded = pricePane.getData().indexOfTime (startTime) >= 0;
-    if (! isStartLoaded)
+    const bool areMarkedBarsGone = pricePane.getData().indexOfTime (startTime) < 0;
+    if (areMarkedBarsGone)
         cancelDrag();
     else if (isWaitingForEarlierBar)
         moveStartOrEnd (RangeMove::startEarlier);

@@ -31,11 +31,13 @@ private:
     void repaint();                                      // where the range was and is
     juce::Rectangle<int> placeStatistics (juce::Rectangle<int> dialog) const;
     void moveStartOrEnd (RangeMove move);
-    void shortenRange (int64_t& startOrEnd, int direction);
+    void moveStartLater();
+    void moveEndEarlier() { if (startTime != endTime) moveToNeighbour (endTime, -1); }          // one bar stays marked
     void moveToNeighbour (int64_t& startOrEnd, int direction);
     void runStatisticsDialog();
     void keepInSight (int index);
     void cancelDrag() { if (state == State::dragging) cancel(); }
+    void cancelRangeUpTo (int64_t end) { if (endTime == end) cancel(); }         // not if the user marks other bars by now
     void showMarkedBars();
 
     juce::Component& page;

@@ -54,10 +54,10 @@ double chooseStepFromZero (const ValueScale& scale, double usualStep)
     const double longerSide = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= longerSide)
         return usualStep;
-    const double shortStep = roundDownToOneDigit (longerSide), longStep = roundDownToTwoDigits (longerSide);
-    if (hasRoomBesideZero (scale, shortStep))
-        return shortStep;
-    return hasRoomBesideZero (scale, longStep) ? longStep : onlyZero;
+    const double withOneDigit = roundDownToOneDigit (longerSide), withTwoDigits = roundDownToTwoDigits (longerSide);
+    if (hasRoomBesideZero (scale, withOneDigit))
+        return withOneDigit;
+    return hasRoomBesideZero (scale, withTwoDigits) ? withTwoDigits : onlyZero;
 }
 
 // Puts ticks at even steps, from 0 up to the top of the axis, and from 0 down to its bottom.
@@ -87,12 +87,12 @@ TickValues computeFromTop (const ValueScale& scale, double step)
     return ticks;
 }
 
-// Estimates a round distance between the values on an axis. On a low axis, it is about half of the range.
+// Estimates a round distance between the values on an axis: as much as two labels are high, but no more than about half of the range.
 double estimateStep (double range, double height)
 {
     const double labelsThatFit = std::floor (height / labelHeight);
-    const double everySecondLabel = toHundredths (range) * 2 / labelsThatFit, aboutHalfOfRange = toHundredths (range + 1) / 2;
-    return roundStep (std::min (everySecondLabel, aboutHalfOfRange)) / 100;
+    const double heightOfTwoLabels = toHundredths (range) * 2 / labelsThatFit, aboutHalfOfRange = toHundredths (range + 1) / 2;
+    return roundStep (std::min (heightOfTwoLabels, aboutHalfOfRange)) / 100;
 }
 
 // Chooses a round distance between the values on an axis, so that each label has twice its height as room.
@@ -114,14 +114,15 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// Adds a 0 at the bottom of an axis of large numbers, unless it has one. In place of the 0, the axis names the unit of its numbers.
+// Adds a 0 at the bottom of an axis of large numbers, unless it has one. The label there will name the unit of the numbers.
 void addZeroForUnit (TickValues& ticks, const ValueScale& scale)
 {
-    const bool areNumbersLarge = getUnit (scale, 1) > 1;
-    if (! areNumbersLarge || isZeroInside (scale))
+    const bool areNumbersLarge = getUnit (scale, 1) > 1, hasZero = isZeroInside (scale);
+    if (! areNumbersLarge || hasZero)
         return;
     const float bottom = scale.top + scale.height;
-    std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsFromZero; });
+    const auto isTooCloseToZero = [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsFromZero; };
+    std::erase_if (ticks, isTooCloseToZero);
     ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
 }
 
@@ -202,12 +203,9 @@ std::vector<AxisTick> makeLogarithmicTicks (const ValueScale& scale, juce::Recta
 // Makes a distance between two values on an axis round: 1, 5, 10, or one digit with zeros, such as 300 for 345.
 double roundStep (double distance)
 {
-    if (distance < 1)
-        return 1;
-    if (distance < 5)
-        return 5;
-    if (distance < 10)
-        return 10;
+    for (const double smallStep : { 1, 5, 10 })
+        if (distance < smallStep)
+            return smallStep;
     const double placeOfFirstDigit = getPlaceOfFirstDigit (distance);
     return placeOfFirstDigit * std::round (distance / placeOfFirstDigit);
 }

@@ -3,7 +3,7 @@
 namespace
 {
 constexpr int freeSlotsAfterNewest = 2, titleHeight = 20;
-constexpr float gapShare = 0.4f;                         // of a body
+constexpr float gapInBodies = 0.4f;                      // how many bodies wide a gap is
 constexpr float leastMarkDistance = 24;                  // pixels
 constexpr double smallest = 0.000001;
 constexpr double farthestFromPane = 1.0e6;               // pixels: beyond, the toolkit's whole numbers would overflow
@@ -17,9 +17,9 @@ BarSlots::BarSlots (juce::Range<int> area, int barCount, bool showsNewest) : lef
     const int slots = std::max (barCount, 0) + (showsNewest ? freeSlotsAfterNewest : 0);
     if (slots == 0)
         return;
-    const float bodiesThatFitWithoutGaps = static_cast<float> (slots) * (1 + gapShare);
-    body = static_cast<float> (area.getLength()) / bodiesThatFitWithoutGaps;
-    gap = gapShare * body;
+    const float widthInBodies = static_cast<float> (slots) * (1 + gapInBodies);
+    body = static_cast<float> (area.getLength()) / widthInBodies;
+    gap = gapInBodies * body;
 }
 
 int BarSlots::getSlot (float x) const { return body > 0 ? static_cast<int> (std::floor ((x - left) / getStep())) : -1; }

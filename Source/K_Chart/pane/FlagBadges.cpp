@@ -1,5 +1,7 @@
 #include "K_Chart/pane/FlagBadges.h"
 
+#include <ranges>
+
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 
@@ -120,17 +122,15 @@ void CUniverseSymbol::openPopup (const std::vector<SymbolItem>& column)
     repaint();
 }
 
-// Over the lowest badge of a bar, a pop-up with all badges of the bar opens. It rises to its place, and closes when the mouse isn't on this place.
+// Opens a pop-up with all badges of a bar when the mouse is on the lowest one. Another pop-up closes, unless the mouse is on it.
 void CUniverseSymbol::mouseAt (juce::Point<float> position)
 {
+    const auto placeOfPopup = animator.getComponentDestination (&popup).toFloat();
+    if (popup.isVisible() && placeOfPopup.contains (position))
+        return;
     if (popup.isVisible())
-    {
-        const auto placeOfPopup = animator.getComponentDestination (&popup).toFloat();
-        if (placeOfPopup.contains (position))
-            return;
         hidePopup();
-    }
-    for (const auto& [left, column] : columns)
+    for (const auto& column : std::views::values (columns))
     {
         const auto& lowestBadge = column.front();
         if (column.size() > 1 && lowestBadge.area.contains (position))

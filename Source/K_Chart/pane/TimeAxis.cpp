@@ -19,6 +19,9 @@ constexpr LabelFormats labelFormats[] {
 
 const LabelFormats& findFormats (int period) { return *std::ranges::lower_bound (labelFormats, period, {}, &LabelFormats::longestPeriod); }
 
+juce::Time toTime (int64_t seconds) { return juce::Time (seconds * 1000); }
+bool hasRoomForLabel (const std::vector<AxisTick>& labels, float x) { return labels.empty() || x >= labels.back().x + labelDistance; }
+
 // Chooses the format for the largest unit of time that has changed since the label before.
 const char* chooseFormat (const LabelFormats& formats, juce::Time time, juce::Time timeBefore)
 {
@@ -38,28 +41,28 @@ const char* chooseFormat (const LabelFormats& formats, juce::Time time, juce::Ti
 std::vector<AxisTick> makeTimeTicks (const CK_Data& bars, const BarSlots& slots)
 {
     const auto& formats = findFormats (bars.getPeriod());
-    std::vector<AxisTick> ticks;
-    juce::Time timeBefore;                               // 1970: the first label is written as in a new year
-    for (int i = bars.getFirstIndex(); i <= bars.getLastIndex(); ++i)
+    const juce::Time longAgo;
+    auto timeOfLastLabel = longAgo;
+    std::vector<AxisTick> labels;
+    for (int bar = bars.getFirstIndex(); bar <= bars.getLastIndex(); ++bar)
     {
-        const float x = slots.getCentre (i - bars.getFirstIndex());
-        const bool hasRoom = ticks.empty() || x >= ticks.back().x + labelDistance;
-        if (! hasRoom)
+        const float x = slots.getCentre (bar - bars.getFirstIndex());
+        if (! hasRoomForLabel (labels, x))
             continue;
-        const juce::Time time (bars.getBarTime (i) * 1000);
-        const juce::String format = chooseFormat (formats, time, timeBefore);
+        const auto time = toTime (bars.getBarTime (bar));
+        const juce::String format = chooseFormat (formats, time, timeOfLastLabel);
         if (format.isEmpty())
             continue;
-        ticks.push_back ({ .x = x, .text = time.formatted (format), .colourId = skin::kline::axisText });
-        timeBefore = time;
+        labels.push_back ({ .x = x, .text = time.formatted (format), .colourId = skin::kline::axisText });
+        timeOfLastLabel = time;
     }
-    return ticks;
+    return labels;
 }
 
 // "05/10 10:31" within a day, "2024-05-10 五" for longer bars.
 juce::String formatBarTime (int64_t time, int period)
 {
-    const juce::Time day (time * 1000);
+    const auto day = toTime (time);
     return period < dayBars ? day.formatted ("%m/%d %H:%M") : day.formatted ("%Y-%m-%d ") + WeekdayChars[day.getDayOfWeek()];
 }
 
