@@ -210,37 +210,45 @@ juce::String BasicXCoordinate::getHoverTimeText() const
     return juce::String::formatted ("%02d-%02d ", date / 100 % 100, date % 100) + formatTime (getBeijingTimeOfDay (cursorTime));
 }
 
-// Writes dates and times. A text that would lie over another one is left out, so the most important texts come first.
+struct AxisText { juce::String text; double x; };
+
+// The dates and times to write below a chart, the most important first. A single day has its opening time in place of the date.
+static std::vector<AxisText> getTextsByImportance (const BasicXCoordinate& axis)
+{
+    const auto& days = axis.getDays();
+    const auto &openingTime = days.front().marks.front(), &closingTime = days.back().marks.back();
+    const double rightEdge = axis.getWidth() - axis.getRightMargin();
+    std::vector<AxisText> texts { { closingTime.text, rightEdge } };
+    if (days.size() == 1)
+        texts.push_back ({ openingTime.text, openingTime.position });
+    else
+        for (const auto& date : days)
+            texts.push_back ({ date.text, date.position });
+    for (const auto& day : days)
+        for (const auto& time : day.getMarksBetweenEnds())
+            texts.push_back ({ time.text, time.position });
+    return texts;
+}
+
+// Writes dates and times below the chart. A text that would touch a more important one is left out.
 void BasicXCoordinate::paint (juce::Graphics& g)
 {
     if (days.empty())
         return;
+    constexpr int top = 5, gap = 2;
     const auto font = makeYaHeiFont (fontHeight);
     g.setFont (font);
     g.setColour (findColour (skin::minute::axisText));
-    juce::RectangleList<int> areasOfTexts;
-    const auto writeIfFree = [&] (const juce::String& text, double x)
+    juce::RectangleList<int> writtenAreas;
+    for (const auto& [text, x] : getTextsByImportance (*this))
     {
-        constexpr int top = 5, gap = 2;
         const int width = getTextWidth (font, text);
         const juce::Rectangle<int> area (getMarkTextX ((int) x, width), top, width, (int) fontHeight);
-        if (areasOfTexts.intersectsRectangle (area.expanded (gap, 0)))
-            return;
-        areasOfTexts.add (area);
+        if (writtenAreas.intersectsRectangle (area.expanded (gap, 0)))
+            continue;
+        writtenAreas.add (area);
         drawText (g, text, area, juce::Justification::centred);
-    };
-
-    const auto &openingTime = days.front().marks.front(), &closingTime = days.back().marks.back();
-    const int rightEdge = getWidth() - getRightMargin();
-    writeIfFree (closingTime.text, rightEdge);
-    if (days.size() == 1)
-        writeIfFree (openingTime.text, openingTime.position);
-    else
-        for (const auto& day : days)
-            writeIfFree (day.text, day.position);        // the date
-    for (const auto& day : days)
-        for (const auto& time : day.getMarksBetweenEnds())
-            writeIfFree (time.text, time.position);
+    }
 }
 
 BasicYCoodinate::BasicYCoodinate (juce::Justification side) : isLeftOfPane (side.testFlags (juce::Justification::left))

@@ -52,12 +52,11 @@ void MinFormulaData::compute()
     updateRange();
 }
 
-// The minutes that the indicator is calculated from. Fund flows and all that is drawn over the price line leave out the trading after hours.
+// The minutes from which the indicator is calculated.
 std::vector<v1::HisQuote> MinFormulaData::getBars (const MinuteData::Minutes& minutes) const
 {
     auto bars = minutes;
-    const bool endsAtClose = place == IndicatorPlace::overPriceLine || name == fundFlowIndicator;
-    if (endsAtClose)
+    if (endsAtClose())
         std::erase_if (bars, [] (const v1::HisQuote& minute) { return isAfterHours (minute.time); });
     return bars;
 }

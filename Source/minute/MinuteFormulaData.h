@@ -35,6 +35,7 @@ public:
 private:
     double getFinancialValue (const std::string& key) const;
     std::vector<v1::HisQuote> getBars (const MinuteData::Minutes& minutes) const;
+    bool endsAtClose() const { return place == IndicatorPlace::overPriceLine || name == fundFlowIndicator; }
     void updateRange();
     ValueRange findRangeOfValues() const;
     double getMiddleOfPricePane() const;

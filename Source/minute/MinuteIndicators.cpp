@@ -61,29 +61,17 @@ protected:
     }
 };
 
-class AVERAGE final : public LineIndicator
-{
-    // The average price of the day so far.
-    void addLines() override { add ("AVERAGE", noColour, getFigures (bars, &v1::HisQuote::averagePrice)); }
-};
+// The average price of the day so far.
+struct AVERAGE : LineIndicator { void addLines() override { add ("AVERAGE", noColour, getFigures (bars, &v1::HisQuote::averagePrice)); } };
 
-class LINGXIAN final : public LineIndicator
-{
-    // 领先线: a main index as if all its shares weighed the same.
-    void addLines() override { add ("LINGXIAN", noColour, getFigures (bars, &v1::HisQuote::leadingLine)); }
-};
+// 领先线: a main index as if all its shares weighed the same.
+struct LINGXIAN : LineIndicator { void addLines() override { add ("LINGXIAN", noColour, getFigures (bars, &v1::HisQuote::leadingLine)); } };
 
-class DKX final : public LineIndicator
-{
-    // 多空线: sticks above 0 while a main index rises, below 0 while it falls.
-    void addLines() override { add ("DKX", noColour, getFigures (bars, &v1::HisQuote::dkx), QZFormulaLine::sticks); }
-};
+// 成交额: the money that changed hands in each minute.
+struct CJE : LineIndicator { void addLines() override { addBars (getFigures (bars, &v1::HisQuote::amount)); } };
 
-class CJE final : public LineIndicator
-{
-    // 成交额: the money that changed hands in each minute.
-    void addLines() override { addBars (getFigures (bars, &v1::HisQuote::amount)); }
-};
+// 多空线: sticks above 0 while a main index rises, below 0 while it falls.
+struct DKX : LineIndicator { void addLines() override { add ("DKX", noColour, getFigures (bars, &v1::HisQuote::dkx), QZFormulaLine::sticks); } };
 
 class VOL final : public LineIndicator
 {
@@ -103,10 +91,7 @@ class QZ_FundsFlow final : public LineIndicator
     // 资金流入: what was bought less what was sold in each minute, by large, medium and small orders.
     void addLines() override
     {
-        const auto netInflow = [this] (double v1::HisQuote::* in, double v1::HisQuote::* out)
-        {
-            return seriesSub (getFigures (bars, in), getFigures (bars, out));
-        };
+        const auto netInflow = [this] (auto in, auto out) { return seriesSub (getFigures (bars, in), getFigures (bars, out)); };
         add ("大单净额", red, seriesAdd (netInflow (&v1::HisQuote::superLargeIn, &v1::HisQuote::superLargeOut),
                                      netInflow (&v1::HisQuote::largeIn, &v1::HisQuote::largeOut)));
         add ("中单净额", magenta, netInflow (&v1::HisQuote::mediumIn, &v1::HisQuote::mediumOut));
@@ -222,11 +207,13 @@ std::shared_ptr<QZFormula> createMinuteIndicator (const std::string& name)
     return indicator;
 }
 
-// The price at which a text is drawn at this minute, or the value of a line. Missing: nothing is drawn.
+// The value at which a line or a text is drawn at this minute. Missing: nothing is drawn.
 double FormulaOutput::getDrawnValue (size_t minute) const
 {
-    if (draw != nullptr)
+    const bool isText = draw != nullptr;
+    if (isText)
         return draw->isMarked (minute) ? draw->prices[minute] : missingValue;
-    const bool hasLineBegun = line->values[minute] != 0;
-    return hasLineBegun ? line->values[minute] : missingValue;
+    constexpr double notKnownYet = 0;
+    const double value = line->values[minute];
+    return value == notKnownYet ? missingValue : value;
 }

@@ -20,9 +20,9 @@ namespace
 constexpr int timeAxisHeight = 25, titleHeight = 20;
 constexpr size_t maxSubPanes = 3;
 
-// Heights of the price pane and of each indicator pane, in parts of the whole. The number of indicator panes chooses the row.
-struct PaneHeights { int numParts, ofPrices, ofIndicator; };
-constexpr PaneHeights paneHeights[] = { { 1, 1, 0 }, { 10, 7, 3 }, { 5, 3, 1 }, { 5, 2, 1 } };
+// Heights of the price pane and of each indicator pane, in tenths of the whole. The number of indicator panes chooses the row.
+struct PaneHeights { int ofPricePane, ofIndicatorPane; };
+constexpr PaneHeights heightsInTenths[] = { { 10, 0 }, { 7, 3 }, { 6, 2 }, { 4, 2 } };
 
 // What kind of security this is, if 分时冲关 isn't made for this kind. Empty: 分时冲关 can be used.
 juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)
@@ -34,6 +34,19 @@ juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)
     return info.checkType (bShare) ? "B股"_s : juce::String();
 }
 
+// Whether an indicator is drawn below the price line. 分时冲关 writes its marks at the line itself.
+bool hasOwnPane (const juce::String& indicator) { return indicator != breakthroughIndicator; }
+
+// A tab for each indicator that can be chosen for the pane below the price line.
+std::vector<TabItem> makeIndicatorTabs()
+{
+    std::vector<TabItem> tabs;
+    for (const auto& indicator : minuteIndicators)
+        if (hasOwnPane (indicator.name) && isIndicatorListed (indicator.name))
+            tabs.push_back ({ .id = indicator.name, .text = juce::String::fromUTF8 (indicator.caption) });
+    return tabs;
+}
+
 // Finds the indicators with these names that are drawn below the price line. Unknown names are left out.
 juce::StringArray findPaneIndicators (const juce::StringArray& names)
 {
@@ -41,7 +54,7 @@ juce::StringArray findPaneIndicators (const juce::StringArray& names)
     for (const auto& name : names)
     {
         const auto indicator = findMinuteIndicator (name);
-        if (indicator.isNotEmpty() && indicator != breakthroughIndicator)
+        if (indicator.isNotEmpty() && hasOwnPane (indicator))
             indicators.add (indicator);
     }
     return indicators;
@@ -176,35 +189,38 @@ void MinuteView::resized()
     auto area = placeTabBarAndGetRest();
     if (indicatorTabs != nullptr)
         indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
-    layoutPanes (area);
     noDataLabel.setBounds (area);
-    refreshCrossHair();
-}
-
-// From the top: title, price pane, indicator panes, time axis. Tabs of periods take the row of the title, which moves below them.
-void MinuteView::layoutPanes (juce::Rectangle<int> area)
-{
     timeAxis.setBounds (area.removeFromBottom (timeAxisHeight));
-    auto titleRow = area.removeFromTop (titleHeight);
-    if (titleButtons != nullptr)
-        titleButtons->setBounds (titleRow.removeFromRight (titleButtons->getPreferredWidth()));
-    if (periodTabs != nullptr)
-    {
-        periodTabs->setBounds (titleRow);
-        titleRow = area.removeFromTop (titleHeight);
-    }
-    legend.setBounds (titleRow);
+    area = placeTitleAndGetRest (area);
     crossStar.setBounds (area.reduced (axisWidth, 0));
     if (tips != nullptr)
         tips->place (area);
+    layoutPanes (area);
+    refreshCrossHair();
+}
 
-    const auto& heights = paneHeights[subPanes.size()];
-    const double heightOfPart = area.getHeight() / (double) heights.numParts;
-    pricePane.setBounds (area.removeFromTop ((int) (heights.ofPrices * heightOfPart)));
+// Places the title and its buttons at the top of the chart. Tabs of periods stand above the title. Returns the area below.
+juce::Rectangle<int> MinuteView::placeTitleAndGetRest (juce::Rectangle<int> area)
+{
+    auto topRow = area.removeFromTop (titleHeight);
+    if (titleButtons != nullptr)
+        titleButtons->setBounds (topRow.removeFromRight (titleButtons->getPreferredWidth()));
+    if (periodTabs != nullptr)
+        periodTabs->setBounds (topRow);
+    legend.setBounds (periodTabs == nullptr ? topRow : area.removeFromTop (titleHeight));
+    return area;
+}
+
+// Places the price pane, and the indicator panes below it. The lowest pane takes what rounding leaves.
+void MinuteView::layoutPanes (juce::Rectangle<int> area)
+{
+    const double tenth = area.getHeight() / 10.0;
+    const auto& tenths = heightsInTenths[subPanes.size()];
+    pricePane.setBounds (area.removeFromTop ((int) (tenths.ofPricePane * tenth)));
     for (auto& pane : subPanes)
     {
-        const bool isLast = pane == subPanes.back();     // the last pane takes what rounding leaves
-        pane->setBounds (isLast ? area : area.removeFromTop ((int) (heights.ofIndicator * heightOfPart)));
+        const bool isLowest = pane == subPanes.back();
+        pane->setBounds (isLowest ? area : area.removeFromTop ((int) (tenths.ofIndicatorPane * tenth)));
     }
 }
 
@@ -249,16 +265,22 @@ void MinuteView::securityChanged()
 {
     showCrossHair (false);
     legend.setTitle (data.getName());
-    matchVolumeIndicator();
+    showVolumeOrAmount();
     showIndexTab();
-    const auto previousCode = std::exchange (params.code, data.getCode());
-    if (previousCode == data.getCode())
-        return;
+    if (params.code != data.getCode())
+        otherSecurityChosen();
+}
+
+// Updates all that depends on the security of the chart, also in other panels.
+void MinuteView::otherSecurityChosen()
+{
+    params.code = data.getCode();
     pricePane.securityChanged();
     if (! isSmallChart)
         recordVisit();
     refreshMyStockButton();
-    if (isMainModule)
+    const bool leadsOtherPanels = isMainModule;
+    if (leadsOtherPanels)
         postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,
                                 .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
@@ -296,7 +318,7 @@ void MinuteView::refreshChart()
 }
 
 // Indices have no volume, but an amount. So the upper indicator pane shows the amount of an index, and the volume of other securities.
-void MinuteView::matchVolumeIndicator()
+void MinuteView::showVolumeOrAmount()
 {
     if (subPanes.empty())
         return;
@@ -426,7 +448,7 @@ void MinuteView::saveArchive()
     UserSettings::getInstance()->setValue (archiveName, makeObject (state));
 }
 
-// The rights of the account have come or changed: shows the indicators that the account may use, and offers those that are listed.
+// Updates the chart, its buttons and its tabs after a change of what the account may use.
 void MinuteView::refreshRights()
 {
     for (auto& pane : subPanes)
@@ -435,14 +457,8 @@ void MinuteView::refreshRights()
     if (titleButtons != nullptr)
         titleButtons->refreshRights();
     if (indicatorTabs != nullptr)
-    {
-        std::vector<TabItem> tabs;
-        for (const auto& [name, caption, functionCode] : minuteIndicators)
-            if (isIndicatorListed (name) && juce::String (name) != breakthroughIndicator)        // 分时冲关 has a button in the title instead
-                tabs.push_back ({ .id = name, .text = juce::String::fromUTF8 (caption) });
-        indicatorTabs->setContent (tabs);
-        refreshIndicatorTabs();
-    }
+        indicatorTabs->setContent (makeIndicatorTabs());
+    refreshIndicatorTabs();
     resized();
 }
 
@@ -452,7 +468,7 @@ void MinuteView::onLoginChanged()
     if (! isSmallChart)
     {
         restoreArchive (pageSettings);
-        matchVolumeIndicator();
+        showVolumeOrAmount();
     }
     refreshRights();
     refreshMyStockButton();
@@ -475,31 +491,23 @@ void MinuteView::refreshMyStockButton()
 void MinuteView::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
-    const auto time = command.getInt64 ("Time");
     const int date = command.getInt ("HistoryDate", -1);
-    const auto indicator = command.get ("extend")["Formula"].toString();
-    switch (command.getNumber())
+    if (command.is (HubCommand::stockChosen))
     {
-        case HubCommand::stockChosen:
-            rememberSourceList (command);
-            if (time > 0 && code.isNotEmpty())
-                showHistoryDay (code, getBeijingDate (time));
-            else
-                setStockCode (code);
-            if (indicator.isNotEmpty())
-                showIndicator (indicator);
-            break;
-        case HubCommand::showFormula:
-            if (isMainModule)
-                showIndicator (command.getText ("FormulaKey"));
-            break;
-        case HubCommand::showHistoryMinutes:
-            if (date > 0 && code.isNotEmpty())
-                showHistoryDay (code, date);
-            break;
-        case HubCommand::userChanged:
-            refreshRights();
-            break;
-        default: break;
+        const auto time = command.getInt64 ("Time");
+        const auto indicator = command.get ("extend")["Formula"].toString();
+        rememberSourceList (command);
+        if (time > 0 && code.isNotEmpty())
+            showHistoryDay (code, getBeijingDate (time));
+        else
+            setStockCode (code);
+        if (indicator.isNotEmpty())
+            showIndicator (indicator);
     }
+    else if (command.is (HubCommand::showHistoryMinutes) && date > 0 && code.isNotEmpty())
+        showHistoryDay (code, date);
+    else if (command.is (HubCommand::showFormula) && isMainModule)
+        showIndicator (command.getText ("FormulaKey"));
+    else if (command.is (HubCommand::userChanged))
+        refreshRights();
 }

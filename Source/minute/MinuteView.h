@@ -33,7 +33,6 @@ public:
     juce::String getSubIndicator() const;                                        // of the lowest pane
     bool isBreakthroughOn() const { return pricePane.hasFormula (breakthroughIndicator); }
 
-    // Other securities over the price line
     bool addOverlay (const juce::String& code);
     const MainBlock& getPricePane() const { return pricePane; }
 
@@ -73,17 +72,20 @@ private:
     void addUsablePanes (const juce::StringArray& indicators);
     void addSubPane (const juce::String& indicator);
     void addControlsOfFullChart (const juce::var& settings);
+    juce::Rectangle<int> placeTitleAndGetRest (juce::Rectangle<int> area);
     void layoutPanes (juce::Rectangle<int> area);
     void refreshChart();
 
     // Security
     void securityChanged();
+    void otherSecurityChosen();
     void recordVisit();
     void showIndexTab();
-    void matchVolumeIndicator();                                                 // an index has no volume to show, but an amount
+    void showVolumeOrAmount();                                                   // an index has no volume to show, but an amount
     void refreshMyStockButton();
     void refreshRights();
     bool turnOnBreakthrough();
+    void turnOffBreakthrough();
     void showOrHideBreakthroughIndicator();
     void refreshLegends();
     void refreshIndicatorTabs();
@@ -99,7 +101,7 @@ private:
     void moveCrossHair (juce::Point<int> position) { moveCrossHair (position, timeAxis.timeAtX (position.x - timeAxis.getX())); }
     void moveCrossHair (juce::Point<int> position, int64_t time);
     void moveCrossHairToLine (const MainBlock::LinePoint& point);
-    void moveVerticalLine (int64_t minute);
+    void moveCrossHairToMinute (int64_t minute);
     std::optional<MainBlock::LinePoint> findNextPoint (int step) const;
     void hideAxisValues();
     void refreshCrossHair();                                                     // after the chart changed under it

@@ -178,19 +178,20 @@ void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
     pricePane.showPrice (point.price);
 }
 
-// After the chart has changed, keeps the cross-hair on its minute if it was moved by keys, and at the mouse otherwise.
+// After the chart has changed, puts the cross-hair back to the mouse, or to the minute that it had.
 void MinuteView::refreshCrossHair()
 {
     const auto minute = timeAxis.getCursorTime();
     if (! areAxisValuesShown)
-        moveVerticalLine (minute);
+        moveCrossHairToMinute (minute);
     else if (isCrossHairMovedByKeys && pricePane.hasPriceLine())
         moveCrossHairToLine (*pricePane.pointAtTime (minute));
     else
         moveCrossHair (crossHairPosition);
 }
 
-void MinuteView::moveVerticalLine (int64_t minute)
+// Moves the cross-hair to the left or right until it stands at this minute.
+void MinuteView::moveCrossHairToMinute (int64_t minute)
 {
     if (timeAxis.isOnShow (minute))
         crossStar.setX ((float) timeAxis.xOfTime (minute) - axisWidth);
@@ -253,22 +254,24 @@ std::optional<MainBlock::LinePoint> MinuteView::findNextPoint (int step) const
     return pricePane.edgeCursor (startsAtRightEnd);
 }
 
-// Turns 分时冲关 on or off. The usage records count it as a page, which ends together with all other open pages.
+// Turns 分时冲关 on or off. The usage records count it as a page.
 void MinuteView::toggleBreakthrough()
 {
-    auto* usage = UsageRecords::getInstance();
     if (isBreakthroughOn())
-    {
-        wantsBreakthrough = false;
-        refreshChart();
-        saveArchive();
-        usage->leaveAllPages();
-    }
-    else if (showIndicator (breakthroughIndicator))
-    {
-        usage->enterPage ("分时冲关"_s);
-        usage->recordStockOnShow ({ data.getCode(), data.getName() });
-    }
+        return turnOffBreakthrough();
+    if (! showIndicator (breakthroughIndicator))
+        return;
+    UsageRecords::getInstance()->enterPage ("分时冲关"_s);
+    UsageRecords::getInstance()->recordStockOnShow ({ data.getCode(), data.getName() });
+}
+
+// Hides the marks of 分时冲关. The usage records count this as leaving a page.
+void MinuteView::turnOffBreakthrough()
+{
+    wantsBreakthrough = false;
+    refreshChart();
+    saveArchive();
+    UsageRecords::getInstance()->leaveAllPages();
 }
 
 void MinuteView::toggleMyStock()

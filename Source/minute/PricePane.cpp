@@ -105,23 +105,13 @@ void MainBlock::setupFormulaLines()
     showFormula (averagePriceIndicator, ! data.getInfo().isIndex());
 }
 
+// Shows or hides an indicator over the price line.
 void MainBlock::showFormula (const juce::String& name, bool isShown)
 {
-    if (isShown)
-        addFormula (name);
-    else
-        removeFormula (name);
-}
-
-void MainBlock::addFormula (const juce::String& name)
-{
-    if (! hasFormula (name))
+    if (! isShown)
+        std::erase_if (formulaLines, [&] (const auto& line) { return line->getName().equalsIgnoreCase (name); });
+    else if (! hasFormula (name))
         formulaLines.push_back (std::make_unique<MainFormulaBlock> (data, name));
-}
-
-void MainBlock::removeFormula (const juce::String& name)
-{
-    std::erase_if (formulaLines, [&] (const auto& line) { return line->getName().equalsIgnoreCase (name); });
 }
 
 bool MainBlock::hasFormula (const juce::String& name) const
@@ -169,16 +159,21 @@ void MainBlock::overlaysChanged()
     onOverlaysChanged();
 }
 
-// Hides the line of another security while the chart shows that security itself. Afterwards, the line comes back.
+// Hides the overlay of the security that the chart shows now, and shows the one again that was hidden before.
 void MainBlock::securityChanged()
 {
-    const auto newCode = data.getCode();
-    const auto codeToShowAgain = hiddenOverlayCode;
-    hiddenOverlayCode = hasOverlay (newCode) ? newCode : juce::String();
-    std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (newCode); });
-    if (codeToShowAgain.isNotEmpty())
-        addOverlay (codeToShowAgain);
+    const auto hiddenBefore = hiddenOverlayCode;
+    hideOverlay (data.getCode());
+    if (hiddenBefore.isNotEmpty())
+        addOverlay (hiddenBefore);
     overlaysChanged();
+}
+
+// Removes the overlay of this security, and remembers its code. If there is none, no code is remembered.
+void MainBlock::hideOverlay (const juce::String& code)
+{
+    hiddenOverlayCode = hasOverlay (code) ? code : juce::String();
+    std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (code); });
 }
 
 // All that the user has laid over the price line, for his next visit. The hidden overlay is among them.
@@ -259,13 +254,13 @@ double MainFormulaBlock::yOfMinute (const FormulaOutput& output, size_t minute, 
     const double value = output.getDrawnValue (minute);
     if (value == missingValue)
         return notDrawn;
-    if (showsPrices())
-        return percentAxis.yOfPrice (formulaData.getData().getPreviousClose(), value);
-    return yOfStickEnd (value, percentAxis.getHeight());
+    if (! showsPrices())
+        return yOnOwnScale (value, percentAxis.getHeight());
+    return percentAxis.yOfPrice (formulaData.getData().getPreviousClose(), value);
 }
 
-// Sticks begin in the middle of the pane. The longest one takes a quarter of its height.
-double MainFormulaBlock::yOfStickEnd (double value, double heightOfPane) const
+// Where a value stands that isn't a price: 0 in the middle of the pane, and the largest value a quarter of the height above.
+double MainFormulaBlock::yOnOwnScale (double value, double heightOfPane) const
 {
     const double largestValue = getRange().max;
     return heightOfPane / 2 - value * heightOfPane / 4 / largestValue;

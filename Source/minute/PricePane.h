@@ -24,7 +24,7 @@ public:
 
 private:
     double yOfMinute (const FormulaOutput& output, size_t minute, const MainPercentY& percentAxis) const;
-    double yOfStickEnd (double value, double heightOfPane) const;
+    double yOnOwnScale (double value, double heightOfPane) const;
     static void drawMarks (juce::Graphics& g, const QZFormulaDraw& marks);
     MinFormulaData formulaData;
 };
@@ -42,9 +42,7 @@ public:
 
     // Indicators over the price line
     void setupFormulaLines();                            // those that belong to the kind of security
-    void addFormula (const juce::String& name);
-    void removeFormula (const juce::String& name);
-    void showFormula (const juce::String& name, bool isShown);                   // adds or removes it
+    void showFormula (const juce::String& name, bool isShown);
     bool hasFormula (const juce::String& name) const;
 
     // Other securities
@@ -82,6 +80,7 @@ private:
     struct MinPoint { double price = 0; int64_t time = 0; };
 
     void overlaysChanged();
+    void hideOverlay (const juce::String& code);
     void applyRanges();
     void layoutLines();
     void drawLines (juce::Graphics& g) const;

@@ -64,29 +64,25 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     return result;
 }
 
-// The values of the period that ends with this bar. No period begins before the first bar that has one.
+// The latest values up to this bar, as many as its period says. Bars before the first period don't count.
 std::span<const double> valuesOfPeriod (const Series& x, const Series& periods, size_t bar)
 {
     const bool hasPeriod = periods[bar] >= 1;
     if (! hasPeriod)
         return valuesBetween (x, bar, bar);
-    const size_t earlierBars = (size_t) periods[bar] - 1, barsWithPeriod = bar - firstValidIndex (periods);
-    return valuesBetween (x, bar - std::min (earlierBars, barsWithPeriod), bar);
+    const auto valuesSinceFirstPeriod = valuesBetween (x, firstValidIndex (periods), bar);
+    return valuesSinceFirstPeriod.last (std::min ((size_t) periods[bar], valuesSinceFirstPeriod.size()));
 }
 
-using Choose = double (*) (double, double);              // returns the higher or the lower of two values
-double extremeOf (std::span<const double> values, Choose choose) { return std::accumulate (values.begin(), values.end(), values.back(), choose); }
-
-// For each bar, the highest or the lowest value of its period.
-Series extremes (const Series& x, const Series& periods, Choose choose)
+// Computes each result from the values of the bar's period. An unlimited period takes in all values so far, whose results are given.
+template <typename Function> Series eachPeriod (const Series& x, const Series& periods, const Series& resultsSoFar, Function function)
 {
-    const auto extremesSoFar = runningResults (x, choose);
     Series result (x.size(), missingValue);
-    for (size_t i = firstValidIndex (x); i < x.size(); ++i)
-        if (isUnlimited (periods[i]))
-            result[i] = extremesSoFar[i];
+    for (size_t bar = firstValidIndex (x); bar < x.size(); ++bar)
+        if (isUnlimited (periods[bar]))
+            result[bar] = resultsSoFar[bar];
         else
-            result[i] = extremeOf (valuesOfPeriod (x, periods, i), choose);
+            result[bar] = function (valuesOfPeriod (x, periods, bar));
     return result;
 }
 
@@ -105,8 +101,24 @@ double sumOfSquaredDistances (std::span<const double> values)
 // How many values follow the highest one.
 double countSinceHighest (std::span<const double> values) { return (double) (values.end() - std::ranges::max_element (values) - 1); }
 
+// For each bar, how many bars ago the highest value so far was.
+Series countSinceHighestSoFar (const Series& x)
+{
+    Series result (x.size(), missingValue);
+    size_t barOfHighest = firstValidIndex (x);
+    for (size_t bar = barOfHighest; bar < x.size(); ++bar)
+    {
+        if (x[bar] >= x[barOfHighest])
+            barOfHighest = bar;
+        result[bar] = (double) (bar - barOfHighest);
+    }
+    return result;
+}
+
 double larger (double a, double b)  { return std::max (a, b); }
 double smaller (double a, double b) { return std::min (a, b); }
+double highestOf (std::span<const double> values) { return std::accumulate (values.begin(), values.end(), values.back(), larger); }
+double lowestOf (std::span<const double> values)  { return std::accumulate (values.begin(), values.end(), values.back(), smaller); }
 }
 
 size_t firstValidIndex (const Series& x) { return (size_t) (std::find_if_not (x.begin(), x.end(), isMissing) - x.begin()); }
@@ -153,25 +165,11 @@ Series seriesCount (const Series& condition, int period)
     return eachWindow (condition, period, [] (std::span<const double> values) { return (double) std::ranges::count_if (values, isTrue); });
 }
 
-Series seriesHHV (const Series& x, const Series& periods) { return extremes (x, periods, larger); }
-Series seriesLLV (const Series& x, const Series& periods) { return extremes (x, periods, smaller); }
+Series seriesHHV (const Series& x, const Series& periods) { return eachPeriod (x, periods, seriesHighSoFar (x), highestOf); }
+Series seriesLLV (const Series& x, const Series& periods) { return eachPeriod (x, periods, seriesLowSoFar (x), lowestOf); }
 
 // For each bar, how many bars ago the highest value of its period was.
-Series seriesHHVBars (const Series& x, const Series& periods)
-{
-    Series result (x.size(), missingValue);
-    size_t highestSoFar = firstValidIndex (x);
-    for (size_t i = highestSoFar; i < x.size(); ++i)
-    {
-        if (x[i] >= x[highestSoFar])
-            highestSoFar = i;
-        if (isUnlimited (periods[i]))
-            result[i] = (double) (i - highestSoFar);
-        else
-            result[i] = countSinceHighest (valuesOfPeriod (x, periods, i));
-    }
-    return result;
-}
+Series seriesHHVBars (const Series& x, const Series& periods) { return eachPeriod (x, periods, countSinceHighestSoFar (x), countSinceHighest); }
 
 // For each bar, the standard deviation of the latest values. Its period says how many values count: at least two.
 Series seriesStd (const Series& x, const Series& periods)

@@ -10,19 +10,16 @@ void CalcMaxMinValue::setRange (const juce::String& name, const ValueRange& pric
         ranges.push_back ({ name, prices, previousClose });
 }
 
-void CalcMaxMinValue::removeRange (const juce::String& name)
-{
-    std::erase_if (ranges, [&] (const Entry& entry) { return entry.name == name; });
-}
+void CalcMaxMinValue::removeRange (const juce::String& name) { std::erase_if (ranges, [&] (const Entry& entry) { return entry.name == name; }); }
 
-// The prices of the main security from the bottom to the top of the chart. There is room for the price changes of all securities.
+// The prices of the main security from the bottom to the top of the chart. Other securities have room there, too, drawn by their change in percent.
 ValueRange CalcMaxMinValue::getRange() const
 {
     const auto main = std::ranges::find (ranges, juce::String (mainSecurity), &Entry::name);
     if (main == ranges.end())
         return {};
-    ValueRange priceChanges;
+    ValueRange changesOfAll;
     for (const auto& security : ranges)
-        priceChanges.include (security.prices.toChanges (security.previousClose));
-    return priceChanges.toPrices (main->previousClose);
+        changesOfAll.include (security.prices.toChanges (security.previousClose));
+    return changesOfAll.toPrices (main->previousClose);
 }

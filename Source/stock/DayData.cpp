@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr int emptyRowsBelow = 2, leastRowsForEmptyOnes = 6, leastRowsForPaging = 3;
+constexpr int emptyRowsBelow = 2, leastRowsForEmptyOnes = 6;
 
 // The first row that a panel shows. If the panel shows none, an empty one.
 template <typename Row> Row getFirstShown (const std::vector<Row>& rows, const ShownRows& shownRows)
@@ -40,21 +40,20 @@ void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
     const int endOfShownRows = getEnd();
     rowsPerPage = std::max (0, numRowsThatFit);
-    firstRow = std::max (0, endOfShownRows - rowsPerPage);
     isOnLastPage = endOfShownRows == listLength;
+    if (! isOnLastPage)
+        firstRow = std::max (0, endOfShownRows - rowsPerPage);
 }
 
-// Keeps the same rows on show after the list has changed, or else shows the last page.
+// Goes on showing the same rows after the list has changed, or else shows the last page.
 void ShownRows::listChanged (int newLength, int newFirstRow)
 {
-    const bool hasNewRows = newLength > listLength;
+    const bool hasNewRows = newLength > listLength, areShownRowsGone = newFirstRow >= newLength;
     listLength = newLength;
     firstRow = newFirstRow;
-    if (followsNewRows && hasNewRows)
-        showLastPage();
-    const bool areRowsGone = firstRow >= listLength, isPanelTooLow = rowsPerPage < leastRowsForPaging;
-    if (areRowsGone || isPanelTooLow)
-        showLastPage();
+    const bool bringsRowsIntoView = hasNewRows && followsNewRows;
+    if (areShownRowsGone || bringsRowsIntoView || isTooLowForPaging())
+        isOnLastPage = true;
 }
 
 // Shows the rows above those on show. Returns false if there are none.
@@ -64,12 +63,11 @@ bool ShownRows::pageUp()
     if (formerFirstRow == 0)
         return false;
     firstRow = std::max (0, formerFirstRow - rowsPerPage);
-    isOnLastPage = false;
-    followsNewRows = false;
+    isOnLastPage = followsNewRows = false;
     return true;
 }
 
-// Shows the next page. Returns false if the last page is on show already.
+// Shows the next page. If the list ends there, the panel follows new rows from now on. Returns false if the last page is on show already.
 bool ShownRows::pageDown()
 {
     if (isOnLastPage)

@@ -24,7 +24,7 @@ public:
 private:
     void listChanged (int newLength, int newFirstRow);   // where the first row on show stands now
     int getFirstRowOfLastPage() const;
-    void showLastPage() { isOnLastPage = true; }
+    bool isTooLowForPaging() const { return rowsPerPage < 3; }
 
     int rowsPerPage = 0, listLength = 0;
     int firstRow = 0;                                    // on show, unless the last page is

@@ -43,6 +43,17 @@ void askToSignIn() { requestLoginDialog ("周期共振"_s); }
 bool hasRightTo (const juce::String& functionId) { return Function_Mgr::getInstance()->checkPermission (functionId) != FunctionRight::notUsable; }
 auto openInstead (const juce::String& address) { return [address] (juce::String& usualAddress) { usualAddress = address; }; }
 
+// Returns the wanted view, or else 0, the first one. If the user must sign in for the wanted view, he is asked to.
+int chooseView (const juce::var& sidebarSettings, int wantedView)
+{
+    const auto viewName = readText (readElements (sidebarSettings, "FUNCLIST")[wantedView], "function");
+    if (needsLogin (viewName))
+        askToSignIn();
+    else if (viewName.isNotEmpty())
+        return wantedView;
+    return 0;
+}
+
 // The settings of the strip at the left, which opens this view first.
 juce::var withFirstView (const juce::var& settings, int view)
 {
@@ -75,15 +86,15 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     readCommonSettings (settings);
     analysisSettings = settings["analysis"];
-    const auto wanted = getStateToRestore();
-    lastChartStates = wanted["Panels"];
-    nextView = { .options = wanted };
+    const auto options = getStateToRestore();
+    currentRequest = { .options = options };
+    lastChartStates = options["Panels"];
     restoreArchive (settings);
-    if (asksForAnalysisPanel (wanted))
+    if (asksForAnalysisPanel (options))
         setAnalysisOpen (true);
-    const auto& firstView = wanted.isObject() ? wanted : settings["content"];
+    const auto& firstView = options.isObject() ? options : settings["content"];
     createSidebar (settings["siderBar"], readInt (firstView, "DetailType"));
-    nextView = {};
+    currentRequest = {};
 }
 
 // Reads the settings that all panels have. They don't change which security the page shows, and from which list.
@@ -97,18 +108,13 @@ void Stock_Detail::readCommonSettings (const juce::var& settings)
 // Adds the strip at the left, which leads to the views of this page, and opens the wanted view or else the first one.
 void Stock_Detail::createSidebar (const juce::var& settings, int wantedView)
 {
-    const auto viewName = readText (readElements (settings, "FUNCLIST")[wantedView], "function");
-    const bool mustSignIn = needsLogin (viewName);
-    if (mustSignIn)
-        askToSignIn();
-    const bool canOpen = viewName.isNotEmpty() && ! mustSignIn;
-
+    const int viewToOpen = chooseView (settings, wantedView);
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .groupName = "个股详情页"_s });
     sidebar->companyDataId = "qzp_f10";
     sidebar->onItemSelected = [this] (const juce::String& name, const juce::String& id) { return viewChosen (name, id); };
     sidebar->askWhetherPageFailed = [this] { return view.hasFailed(); };
     addAndMakeVisible (*sidebar);
-    sidebar->applyLayoutParams (withFirstView (settings, canOpen ? wantedView : 0));
+    sidebar->applyLayoutParams (withFirstView (settings, viewToOpen));
     resized();
 }
 
@@ -152,32 +158,32 @@ void Stock_Detail::showAdvertisement (const juce::String& functionId)
         loadView ("no_permission");
 }
 
-// Shows another view of the same security, or of one that was asked for. If the view is a web page, changeAddress may give it another address.
+// Opens a view of the security on show, or of the one that is asked for. If the view is a web page, changeAddress may give it another address.
 void Stock_Detail::loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress)
 {
     if (name.isEmpty())
         return;
     lastChartStates = getChartStates();
     params = getComponentParams();
-    if (nextView.code.isNotEmpty())
-        params.code = nextView.code;
+    if (currentRequest.code.isNotEmpty())
+        params.code = currentRequest.code;
     view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .openingOptions = makeOptionsOfView(),
                      .urlFilter = changeAddress });
-    letFollowView (sidebar.get());
-    letFollowView (analysis.get());
+    subscribeToView (sidebar.get());
+    subscribeToView (analysis.get());
 }
 
 // What a new view is told: what was asked for, and how the user left the charts.
 juce::var Stock_Detail::makeOptionsOfView() const
 {
-    const bool areOptionsGiven = nextView.options.getDynamicObject() != nullptr;
-    const auto options = areOptionsGiven ? withoutAnalysisOptions (nextView.options) : makeObject ({});
+    const bool areOptionsGiven = currentRequest.options.getDynamicObject() != nullptr;
+    const auto options = areOptionsGiven ? withoutAnalysisOptions (currentRequest.options) : makeObject ({});
     options.getDynamicObject()->setProperty ("Panels", lastChartStates);
     return options;
 }
 
-// When the user chooses another security in the view, the panel beside the view is told of the choice. The panel may not exist yet.
-void Stock_Detail::letFollowView (BaseComponent* panelBeside)
+// Lets a panel beside the view know when the user chooses another security in the view. The panel may not exist yet.
+void Stock_Detail::subscribeToView (BaseComponent* panelBeside)
 {
     const auto* mainPanel = getMainInnerPanel();
     if (mainPanel != nullptr && panelBeside != nullptr)
@@ -190,9 +196,9 @@ void Stock_Detail::switchView (const ComponentCommand& command)
     if (sidebar == nullptr)
         return;
     constexpr bool evenIfOpen = true;
-    nextView = { .options = command.get ("extend"), .code = command.getText ("stock") };
+    currentRequest = { .options = command.get ("extend"), .code = command.getText ("stock") };
     sidebar->selectItem (command.getInt ("DetailType"), evenIfOpen);
-    nextView = {};
+    currentRequest = {};
 }
 
 // The minute chart on this page shows the indicator with this name.
@@ -231,10 +237,10 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 // Makes the analysis panel at the left of the view, and tells it which security the page shows.
 void Stock_Detail::createAnalysis()
 {
-    const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = nextView.options };
+    const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = currentRequest.options };
     analysis = std::make_unique<AnalysisComponent> (context);
     analysis->container = this;
-    letFollowView (analysis.get());
+    subscribeToView (analysis.get());
     addAndMakeVisible (*analysis);
     analysis->applyLayoutParams (analysisSettings);
     const auto security = getComponentParams();

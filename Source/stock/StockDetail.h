@@ -43,7 +43,7 @@ private:
     void loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress = {});
     juce::var makeOptionsOfView() const;
     void switchView (const ComponentCommand& command);
-    void letFollowView (BaseComponent* panelBeside);
+    void subscribeToView (BaseComponent* panelBeside);
     void setAnalysisOpen (bool shouldBeOpen);
     void createAnalysis();
     void updateAnalysisButton();
@@ -59,8 +59,7 @@ private:
     DoubleClickCountsOnce<juce::ImageButton> analysisButton;
 
     juce::var analysisSettings;
-    struct ViewRequest { juce::var options; juce::String code; };
-    ViewRequest nextView;                                                        // what another part of the program asks for, until it is on show
+    struct { juce::var options; juce::String code; } currentRequest;             // what another part of the program asks for, until it is on show
     juce::var lastChartStates;                                                   // how the user left minutes and K-lines, for the next look at them
     bool isAnalysisOpen = false;                                                 // true: the panel has been made
     int analysisWidth = 270;

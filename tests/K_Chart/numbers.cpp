@@ -62,7 +62,7 @@ TEST (VisibleRange, aSpanThatWasZoomedToLeadsBack)
 {
     CalcKRang zoom;
     BarWindow window { 100, 179, 80, 7 };
-    ASSERT_TRUE (zoom.zoomToSlots (window, 3, 5));           // at least ten bars
+    ASSERT_TRUE (zoom.zoomToMarkedBars (window, 3, 5));      // at least ten bars
     EXPECT_EQ (window.crossHairSlot, 4) << "the cross-hair stays on its bar";
     EXPECT_EQ (std::tie (window.first, window.last, window.barCapacity), std::make_tuple (103, 112, 10));
     zoom.earlierBarsAdded (600);

@@ -328,7 +328,7 @@ void CK_Data::widenVisible (int left, int right)
 void CK_Data::zoomToSlots (int firstMarked, int lastMarked)
 {
     auto window = shown;
-    if (zoom.zoomToSlots (window, firstMarked, lastMarked))
+    if (zoom.zoomToMarkedBars (window, firstMarked, lastMarked))
         showBars (window, Event::rangeMoved);
 }
 

@@ -42,7 +42,6 @@ struct DayValues
 using Bars = std::vector<v1::HisQuote>;
 using FiguresByDay = std::map<int64_t, double>;          // days since 1970
 
-//======================================================================================================================
 class CExtend_MTrading final : public ExtendReader       // 融资净买, 融资余额
 {
 public:

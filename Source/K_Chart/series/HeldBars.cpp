@@ -25,7 +25,7 @@ bool wasAdjusted (const v1::HisQuote& before, const v1::HisQuote& now)
 }
 }
 
-// Whether the newest bars can be added to these. If some may be missing in between, or past prices were adjusted, all must be loaded again.
+// Whether the newest bars can be added to these. If not, all bars must be loaded again.
 bool HeldBars::areContinuedBy (const Bars& newest, int period) const
 {
     const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
@@ -34,8 +34,8 @@ bool HeldBars::areContinuedBy (const Bars& newest, int period) const
         return true;
     if (isNoneReplaced)
         return ! mayFollowGap (newest);
-    const bool isPastBarReplaced = newest.size() > 1 && firstReplaced != std::prev (bars.end());
-    return ! isPastBarReplaced || ! wasAdjusted (*firstReplaced, newest.front());
+    const bool isBarOfToday = newest.size() == 1 || std::next (firstReplaced) == bars.end();
+    return isBarOfToday || ! wasAdjusted (*firstReplaced, newest.front());
 }
 
 // Adds the newest bars. They replace those of the same days and all later ones.
@@ -75,13 +75,13 @@ int HeldBars::indexOfTime (int64_t time) const
     return found != bars.end() && found->time == time ? static_cast<int> (found - bars.begin()) : -1;
 }
 
-// The index of the bar to which a time belongs: 10:03 belongs to the bar of five minutes that ends at 10:05. -1: there is none.
+// The index of the bar to which a time belongs. A bar of minutes has the time of its end, and covers the time since the bar before. -1: none.
 int HeldBars::indexCovering (int64_t time, int period) const
 {
     const auto bar = findFirstNotBefore (bars, time, period);
     if (bar == bars.end())
         return -1;
     const bool isInSamePeriod = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);
-    const bool isBetweenMinuteBars = period < dayBars && bar != bars.begin();
-    return isInSamePeriod || isBetweenMinuteBars ? static_cast<int> (bar - bars.begin()) : -1;
+    const bool coversTimeSinceBarBefore = period < dayBars && bar != bars.begin();
+    return isInSamePeriod || coversTimeSinceBarBefore ? static_cast<int> (bar - bars.begin()) : -1;
 }

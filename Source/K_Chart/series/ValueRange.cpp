@@ -18,6 +18,7 @@ void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
         triggerAsyncUpdate();
 }
 
+// Keeps the values of an indicator or of another security, in place of those with the same name.
 void CCalc_MaxMinValue::addOrReplace (const ValueSeries& series)
 {
     std::erase_if (seriesOverCandles, [&series] (const auto& other) { return other.name == series.name; });

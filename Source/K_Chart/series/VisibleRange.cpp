@@ -61,7 +61,7 @@ int CalcKRang::nextStep (int count) const
 // Keeps the bars to which the user can return, after so many others were put in front of them.
 void CalcKRang::earlierBarsAdded (int count)
 {
-    for (auto& window : zoomHistory)
+    for (auto& window : windowsBeforeMarking)
         window = window.movedBy (count);
 }
 
@@ -78,16 +78,16 @@ bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
     return true;
 }
 
-// Zooms out, so that more and narrower bars fit into the chart. False: all bars fit already, and are no wider than usual.
+// Zooms out. After a zoom to marked bars, the chart shows the same bars as before it. False: all bars fit already, and are no wider than usual.
 bool CalcKRang::zoomOut (BarWindow& window, int numLoaded, int usualBarCount)
 {
     const bool doAllFit = window.barCapacity > numLoaded, areWiderThanUsual = window.barCapacity < usualBarCount;
     if (doAllFit && ! areWiderThanUsual)
         return false;
-    if (zoomHistory.empty())
+    if (windowsBeforeMarking.empty())
         showMoreBars (window, numLoaded);
     else
-        undoLastZoom (window);
+        leaveMarkedBars (window);
     return true;
 }
 
@@ -97,25 +97,25 @@ void CalcKRang::showMoreBars (BarWindow& window, int numLoaded) const
     showBarsFrom (window, findFirstAroundMiddle (window, count), count, numLoaded);
 }
 
-// Shows the same bars as before the user zoomed to some of them.
-void CalcKRang::undoLastZoom (BarWindow& window)
+// Shows the same bars as before the user zoomed to those that he had marked.
+void CalcKRang::leaveMarkedBars (BarWindow& window)
 {
-    const auto former = zoomHistory.back();
-    zoomHistory.pop_back();
+    const auto former = windowsBeforeMarking.back();
+    windowsBeforeMarking.pop_back();
     window.barCapacity = former.barCapacity;
     window.show (former.first, former.last);
 }
 
-// Shows only the marked bars, but at least ten. They are counted from the first bar on show. False: so few are on show already.
-bool CalcKRang::zoomToSlots (BarWindow& window, int firstMarked, int lastMarked)
+// Shows only the bars that the user has marked, but at least ten. They are counted from the first bar on show. False: so few are on show already.
+bool CalcKRang::zoomToMarkedBars (BarWindow& window, int firstMarked, int lastMarked)
 {
     constexpr int fewestOnShow = 10;
     if (window.size() <= fewestOnShow)
         return false;
-    zoomHistory.push_back (window);
+    windowsBeforeMarking.push_back (window);
     const int count = std::max (lastMarked - firstMarked + 1, fewestOnShow);
-    const int hiddenOnLeft = std::min (firstMarked, window.size() - count);
-    const int newFirst = window.first + hiddenOnLeft;
+    const int wantedFirst = window.first + firstMarked, lastPossibleFirst = window.last - count + 1;
+    const int newFirst = std::min (wantedFirst, lastPossibleFirst);
     window.fillChartWith (newFirst, newFirst + count - 1);
     return true;
 }
