@@ -88,8 +88,6 @@ int findBarAfter (int bar, const CDataArray& condition)
     return -1;
 }
 
-
-
 void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<juce::Point<float>>& point)
 {
     if (point.has_value())

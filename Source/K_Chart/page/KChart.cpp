@@ -219,8 +219,6 @@ void QZ_KChart::showPeriod()
     title.showPeriod();
 }
 
-
-
 void QZ_KChart::setAdjustMode (int mode)
 {
     if (mode < notAdjusted || mode > adjustedBackward)

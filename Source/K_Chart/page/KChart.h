@@ -33,7 +33,7 @@ public:
     void setCandleStyles (CandleStyles styles);
     void setPaneCount (int panesBelow) { indicators.setPaneCount (panesBelow); }
 
-
+    // Indicators
     void showFormulaByName (const juce::String& name) { indicators.showByName (name); }
     bool showFormula (const std::shared_ptr<CFormula>& formula) override;
     juce::StringArray getShownFormulaNames() const { return indicators.getNames(); }
@@ -46,7 +46,7 @@ public:
     void openDrawingTools();
     void takeKeyboardForTools();                         // while the cross-hair or the drawing tools are open
 
-
+    // Parts
     const CK_Data& getData() const { return pricePane.getData(); }
     CK_MainBlock& getPricePane() { return pricePane; }
     ChartIndicators& getIndicators() { return indicators; }

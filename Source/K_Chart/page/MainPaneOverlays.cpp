@@ -90,11 +90,13 @@ void CK_MainBlock::hideOverlayOfChartSecurity()
 // Lays the hidden securities over the candles again. The one that the chart itself shows stays hidden.
 void CK_MainBlock::showOverlaysOfOtherSecurities()
 {
-    for (const auto& code : std::exchange (hiddenOverlays, {}))
-        if (code == data->getCode())
-            hiddenOverlays.add (code);
-        else
-            addOverlay (code);
+    auto codes = hiddenOverlays;
+    codes.removeString (data->getCode());
+    for (const auto& code : codes)
+    {
+        addOverlay (code);
+        hiddenOverlays.removeString (code);
+    }
 }
 
 // Updates the securities over the candles after the chart has changed to another security, period or adjustment of prices.
