@@ -232,11 +232,7 @@ private:
 class CSelectProgress final : public juce::Component, private juce::Timer
 {
 public:
-    CSelectProgress()
-    {
-        bar.setPercentageDisplay (false);
-        addAndMakeVisible (bar);
-    }
+    CSelectProgress() { bar.setPercentageDisplay (false); addAndMakeVisible (bar); }
 
     // Says whether the file was written. The progress bar only moves as a sign for the user: the work is already done.
     void showResult (bool isWritten)
@@ -382,8 +378,4 @@ private:
 };
 }
 
-void showExportWizard (CQuotationViewBase& view)
-{
-    CExportStock wizard (view);
-    runComponentInDialog (wizard, "自选股导出"_s);
-}
+void showExportWizard (CQuotationViewBase& view) { CExportStock wizard (view); runComponentInDialog (wizard, "自选股导出"_s); }

@@ -30,17 +30,14 @@ juce::var CQuotationWithHistory::getPageState() const
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     historyQuestion.cancel();
-    if (isLive())
-    {
-        setEmptyNotice (noDataText);
-        return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
-    }
     const juce::String noNoticeWhileLoading;
-    setEmptyNotice (noNoticeWhileLoading);
+    setEmptyNotice (isLive() ? noDataText : noNoticeWhileLoading);
+    if (isLive())
+        return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
     resetToTop (codeToSelect, rowToSelect);
     model->reset();
     refreshRows();
-    model->prepareBlock (toBlockId (blockId).toStdString());
+    model->setRequestedBlock (toBlockId (blockId).toStdString());
     askForPastDay();
 }
 
@@ -138,12 +135,13 @@ void CBlockListComponent::requestHistory (const std::string& blockId, const std:
     pastQuotes::getDynaWithBlockId (blockId, date, changePercentField, std::move (answer));
 }
 
-// The sectors of a past day are listed now. The linked panels show the selected sector on that day, or become empty if there are no sectors.
+// Shows the selected sector in the linked panels, or empties these panels if there are no sectors.
 void CBlockListComponent::updateLinkedPanels()
 {
+    const bool isSectorSelected = lastSelectedCode.isNotEmpty();
     if (model->getNumRows() == 0)
         showInLinkedPanels ({});
-    else if (lastSelectedCode.isNotEmpty())
+    else if (isSectorSelected)
         showInLinkedPanels (lastSelectedCode);
 }
 

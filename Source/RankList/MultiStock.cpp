@@ -391,13 +391,15 @@ void MultiStockComponent::selectAlongRows (int step)
 // Selects the next chart with a security (step 1), or the one before (step -1), column by column.
 void MultiStockComponent::selectAlongColumns (int step)
 {
-    juce::Array<int> columnByColumn;
-    for (int column = 0; column < getColumns(); ++column)
-        for (int row = 0; row < getColumns(); ++row)
-            columnByColumn.add (row * getColumns() + column);
-    for (int i = columnByColumn.indexOf (selectedCell) + step; juce::isPositiveAndBelow (i, columnByColumn.size()); i += step)
-        if (hasSecurity (columnByColumn[i]))
-            return select (columnByColumn[i]);
+    const int numColumns = getColumns(), numCells = numColumns * numColumns;
+    juce::Array<int> cellsInUse;
+    for (int column = 0; column < numColumns; ++column)
+        for (int cell = column; cell < numCells; cell += numColumns)
+            if (cell == selectedCell || hasSecurity (cell))
+                cellsInUse.add (cell);
+    const int next = cellsInUse.indexOf (selectedCell) + step;
+    if (juce::isPositiveAndBelow (next, cellsInUse.size()))
+        select (cellsInUse[next]);
 }
 
 bool MultiStockComponent::keyPressed (const juce::KeyPress& key)

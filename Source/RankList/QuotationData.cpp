@@ -317,11 +317,14 @@ void CQuotationData::sortByNewProvidedValues()
 // True for fields that no quote has (research, margin trading), if the page around the list gives their values.
 bool CQuotationData::hasValueProviderFor (int field) const { return valueProvider && needsValueProvider (field); }
 
+// Asks the page around the list for the value of a cell. Most columns don't get their values from the page.
 std::optional<quote_data::stUserDefineItem> CQuotationData::findValueOfPage (const std::string& code, const juce::String& columnKey) const
 {
+    if (! hasValueProviderFor (fieldOfColumn (columnKey)))
+        return std::nullopt;
     quote_data::stUserDefineItem value;
-    const bool hasValue = hasValueProviderFor (fieldOfColumn (columnKey)) && valueProvider (code, columnKey.toStdString(), value);
-    return hasValue ? std::optional (std::move (value)) : std::nullopt;
+    const bool isValueKnown = valueProvider (code, columnKey.toStdString(), value);
+    return isValueKnown ? std::optional (std::move (value)) : std::nullopt;
 }
 
 // True for fields of the live quotes: the market data library sorts blocks by them.

@@ -85,7 +85,7 @@ public:
 
     // The next request, for views that are not ready to ask
     void prepareRequest (const BlockRequest& next) { currentRequest = next; }
-    void prepareBlock (const std::string& blockId) { currentRequest.blockId = blockId; }
+    void setRequestedBlock (const std::string& blockId) { currentRequest.blockId = blockId; }
     void prepareOrder (int field, bool descending) { currentRequest.sortField = field; currentRequest.descending = descending; }
     const BlockRequest& getRequest() const { return currentRequest; }
     bool isQuoteField (int field) const;                                         // the library can sort by it

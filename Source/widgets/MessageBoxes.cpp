@@ -13,25 +13,21 @@ public:
         setWantsKeyboardFocus (true);
     }
 
-    // Lets the Tab key lead to the content of the dialog, unless the user is still typing for another window.
+    // The Tab key leads to the content of the dialog, but only if no other key was pressed for a second.
     bool keyPressed (const juce::KeyPress& key) override
     {
-        const bool isStillTyping = inputGuard.isBlocking();
+        const bool wasKeyPressedJustBefore = inputGuard.isBlocking();
         inputGuard.blockForASecond();
-        const bool isContentInUse = ! hasKeyboardFocus (false);
-        if (isContentInUse || key != juce::KeyPress::tabKey)
+        if (key != juce::KeyPress::tabKey || isContentInUse())
             return CQZCommonDialog::keyPressed (key);
-        if (! isStillTyping)
+        if (! wasKeyPressedJustBefore)
             content.grabKeyboardFocus();
         return true;
     }
+    bool isContentInUse() const { return ! hasKeyboardFocus (false); }
 
     // A press alone must not give a button the keyboard: the keys that follow may be meant for another window.
-    void mouseDown (const juce::MouseEvent& event) override
-    {
-        CQZCommonDialog::mouseDown (event);
-        grabKeyboardFocus();
-    }
+    void mouseDown (const juce::MouseEvent& event) override { CQZCommonDialog::mouseDown (event); grabKeyboardFocus(); }
 
 private:
     juce::Component& content;
@@ -116,11 +112,7 @@ void showLargeMsgDialog (const juce::String& message, const juce::String& okText
     runComponentInDialog (panel, "提示"_s, { 500, 360 });
 }
 
-void showPrompt (const juce::String& message)
-{
-    PromptComp panel (message);
-    runComponentInDialog (panel, "提示"_s, { 420, 260 });
-}
+void showPrompt (const juce::String& message) { PromptComp panel (message); runComponentInDialog (panel, "提示"_s, { 420, 260 }); }
 
 void showOkTip (const juce::String& message) { showMsgComponentDialog ({ .message = message, .icon = MessageIcon::success }); }
 void showWarningTip (const juce::String& message) { showMsgComponentDialog ({ .message = message, .icon = MessageIcon::warning }); }

@@ -33,6 +33,34 @@ juce::Image loadLargeIcon (MessageIcon icon)
     }
     return {};
 }
+
+juce::Image loadSmallIcon (MessageIcon icon)
+{
+    if (icon == MessageIcon::none)
+        return {};
+    if (icon == MessageIcon::success)
+        return loadImageFile ("success");
+    return loadImageFile (icon == MessageIcon::fail ? "fail" : "warn");
+}
+
+bool hasOwnColour (const MessageText& text) { return ! text.textColour.isTransparent(); }
+juce::Colour getHeadingColour (const MessageText& text)
+{
+    constexpr uint32_t green = 0xff01d56a, red = 0xffff2d4b;
+    if (hasOwnColour (text))
+        return text.textColour;
+    if (text.icon == MessageIcon::none)
+        return juce::Colour (darkText);
+    return juce::Colour (text.icon == MessageIcon::success ? green : red);
+}
+
+void moveHeadingIntoMessage (MessageText& text)
+{
+    juce::StringArray lines { text.heading, text.message };
+    lines.removeEmptyStrings (false);
+    text.message = lines.joinIntoString ("\n");
+    text.heading.clear();
+}
 }
 
 CBaseMessageComponent::CBaseMessageComponent (PanelButtons buttons, bool newCentreSingleOk)
@@ -156,25 +184,15 @@ void CclearMessageBox::paint (juce::Graphics& g)
     drawMessage (g, makeYaHeiFont (18.0f), message, getLocalBounds().withTrimmedBottom (50).reduced (20, 4));
 }
 
+// Shows a message below its icon and heading. A heading that is too wide to stand beside the icon becomes part of the message.
 CMessageComponent::CMessageComponent (const MessageText& newText)
-    : CBaseMessageComponent (newText.cancelText.isEmpty() ? PanelButtons::ok : PanelButtons::okAndCancel, newText.centreSingleOk), text (newText)
+    : CBaseMessageComponent (newText.cancelText.isEmpty() ? PanelButtons::ok : PanelButtons::okAndCancel, newText.centreSingleOk), text (newText),
+      icon (loadSmallIcon (newText.icon)), headingColour (getHeadingColour (newText))
 {
-    static constexpr struct { const char* picture; uint32_t headingColour; } looks[] = {                 // of each MessageIcon
-        { "", darkText }, { "success", 0xff01d56a }, { "fail", 0xffff2d4b }, { "warn", 0xffff2d4b }
-    };
-    const auto& look = looks[(size_t) text.icon];
-    if (text.icon != MessageIcon::none)
-        icon = loadImageFile (look.picture);
-    headingColour = text.textColour.isTransparent() ? juce::Colour (look.headingColour) : text.textColour;
-
-    // A heading that is too wide for its row becomes the first line of the message, which may have several lines.
     constexpr int margins = 30;
-    const int rowWidth = icon.getWidth() + getTextWidth (makeYaHeiFont (text.textHeight), text.heading) + margins;
-    if (text.heading.isNotEmpty() && rowWidth > getWidth())
-    {
-        text.message = text.message.isEmpty() ? text.heading : text.heading + "\n" + text.message;
-        text.heading = {};
-    }
+    const int headingWidth = getTextWidth (makeYaHeiFont (text.textHeight), text.heading);
+    if (icon.getWidth() + headingWidth + margins > getWidth())
+        moveHeadingIntoMessage (text);
     setOkText (spaceTwoCharacters (text.okText));
     setCancelText (spaceTwoCharacters (text.cancelText));
 }
@@ -297,11 +315,7 @@ void MsgComponent::resized()
     label.setBounds (0, getHeight() / 2 + 10, getWidth(), lineHeight * numLines);
 }
 
-void MsgComponent::paint (juce::Graphics& g)
-{
-    g.fillAll (juce::Colours::white);
-    paintIcon (g, 60);
-}
+void MsgComponent::paint (juce::Graphics& g) { g.fillAll (juce::Colours::white); paintIcon (g, 60); }
 
 void MsgComponent::paintIcon (juce::Graphics& g, int y) const
 {
@@ -313,17 +327,13 @@ CResizableMsgComponent::CResizableMsgComponent (const MessageText& text) : MsgCo
 {
     icon = loadLargeIcon (MessageIcon::warning);
     label.setFont (makeYaHeiFont (text.textHeight));
-    if (! text.textColour.isTransparent())
+    if (hasOwnColour (text))
         label.setColour (juce::Label::textColourId, text.textColour);
     setSize (358, 204);
     showText (text.message);
 }
 
-void CResizableMsgComponent::paint (juce::Graphics& g)
-{
-    g.fillAll (juce::Colours::white);
-    paintIcon (g, 20);
-}
+void CResizableMsgComponent::paint (juce::Graphics& g) { g.fillAll (juce::Colours::white); paintIcon (g, 20); }
 
 void CResizableMsgComponent::resized()
 {

@@ -18,11 +18,7 @@ void replaceIfFound (juce::Image& picture, int pictureId)
 }
 }
 
-const juce::String& getFailureText()
-{
-    static const auto text = "数据获取失败，请稍后重试"_s;
-    return text;
-}
+const juce::String& getFailureText() { static const auto text = "数据获取失败，请稍后重试"_s; return text; }
 
 // Writes into an area that its data couldn't be fetched. A transparent colour stands for the skin's text colour.
 void drawFailure (juce::Graphics& g, juce::Rectangle<int> area, juce::Colour colour)
@@ -86,21 +82,26 @@ void Loading_Component::timerCallback()
     repaint();
 }
 
+// Draws an image that is turned around its own centre.
+static void drawTurned (juce::Graphics& g, const juce::Image& image, juce::Rectangle<float> area, float angle)
+{
+    const auto moved = juce::AffineTransform::translation (area.getPosition());
+    g.drawImageTransformed (image, moved.rotated (angle, area.getCentreX(), area.getCentreY()));
+}
+
 // Paints the spinner, and the text beside or below the spinner.
 void Loading_Component::paint (juce::Graphics& g)
 {
     const auto centre = getLocalBounds().getCentre().toFloat();
-    const auto spinnerArea = spinner.getBounds().toFloat().withPosition (centre.translated (-50, 0));
-    const auto toSpinnerArea = juce::AffineTransform::translation (spinnerArea.getPosition());
-    const float angle = halfTurns * juce::MathConstants<float>::pi;
-    g.drawImageTransformed (spinner, toSpinnerArea.rotated (angle, spinnerArea.getCentreX(), spinnerArea.getCentreY()));
-
-    auto textStart = spinnerArea.getTopRight().translated (15, 30);
-    if (textBelowSpinner)
-        textStart = { std::floor (centre.x - 20 - (float) getTextWidth (font, text) * 0.5f), centre.y + 70 };
+    const auto spinnerArea = spinner.getBounds().toFloat().withPosition (centre.x - 50, centre.y);
+    drawTurned (g, spinner, spinnerArea, halfTurns * juce::MathConstants<float>::pi);
     g.setColour (findColour (skin::selection::text));
     g.setFont (font);
-    drawText (g, text, textStart);
+    const float middleOfSpinner = centre.x - 20;
+    if (textBelowSpinner)
+        drawText (g, text, { std::floor (middleOfSpinner - (float) getTextWidth (font, text) / 2), centre.y + 70 });
+    else
+        drawText (g, text, { spinnerArea.getRight() + 15, spinnerArea.getY() + 30 });
 }
 
 TipComponent::TipComponent (const juce::String& newText) : text (newText), font (makeYaHeiFont (18.0f)) { setOpaque (true); }
@@ -132,10 +133,7 @@ void TipComponent::timerCallback()
 {
     remainingTime -= getTimerInterval();
     if (remainingTime > 0 && target != nullptr && target->isShowing())
-    {
-        followTarget();
-        return;
-    }
+        return followTarget();
     stopTimer();
     setVisible (false);
     removeFromDesktop();
@@ -228,11 +226,7 @@ void QuestionComponent::mouseEnter (const juce::MouseEvent& event)
         tip.showTip (*this, tipText);
 }
 
-void QuestionComponent::mouseExit (const juce::MouseEvent& event)
-{
-    juce::Button::mouseExit (event);
-    tip.setVisible (false);
-}
+void QuestionComponent::mouseExit (const juce::MouseEvent& event) { juce::Button::mouseExit (event); tip.setVisible (false); }
 
 void QuestionComponent::paintButton (juce::Graphics& g, bool over, bool down)
 {

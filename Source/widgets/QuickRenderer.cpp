@@ -10,6 +10,9 @@ namespace
 {
 using Pixel = juce::PixelARGB;
 
+// The place to which a transform moves the origin.
+juce::Point<float> getOrigin (const juce::AffineTransform& transform) { return { transform.getTranslationX(), transform.getTranslationY() }; }
+
 // Paints on a picture. The toolkit gets all places in pixels of the picture, and so needs no transform.
 class QuickRenderer final : public GlyphRenderer
 {
@@ -24,16 +27,16 @@ public:
 
     juce::AffineTransform getTransformToPixels() const { return state().toPixels; }
 
-    void saveState() override { Toolkit::saveState(); copyState(); }
-    void restoreState() override { Toolkit::restoreState(); states.pop_back(); }
-    // Begins a transparent layer. Until the layer ends, the toolkit does all painting.
+    void saveState() override { Toolkit::saveState(); beginState(); }
+    void restoreState() override { Toolkit::restoreState(); endState(); }
+    // Begins a transparent layer. All that belongs to the layer is painted by the toolkit.
     void beginTransparencyLayer (float opacity) override
     {
         Toolkit::beginTransparencyLayer (opacity);
-        copyState();
+        beginState();
         state().isPaintedByToolkit = true;
     }
-    void endTransparencyLayer() override { Toolkit::endTransparencyLayer(); states.pop_back(); }
+    void endTransparencyLayer() override { Toolkit::endTransparencyLayer(); endState(); }
 
     void setOrigin (juce::Point<int> origin) override { addTransform (juce::AffineTransform::translation (origin)); }
     // Moves, scales or rotates all that is painted from now on.
@@ -157,19 +160,19 @@ public:
             Toolkit::drawImage (image, juce::AffineTransform::translation (place));
     }
 
-    // Draws a character of a text.
+    // Draws a character of a text. Its shape is kept for the next time, unless the character is turned or scaled.
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
         const bool isTurnedOrScaled = ! transform.isOnlyTranslation();
         if (isTurnedOrScaled || ! canWriteTexts())
             return fillGlyphOutline (glyph, transform);
         const auto& shape = getScaledGlyphs().get (glyph);
-        const bool isEmojiOrSpace = shape.levels.empty();
-        if (isEmojiOrSpace)
-            return GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels));
-        const juce::Point<float> place (transform.getTranslationX(), transform.getTranslationY());
-        writeShape (shape, place.transformedBy (state().toPixels));
+        if (isEmojiOrSpace (shape))
+            GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels));
+        else
+            writeShape (shape, getOrigin (transform).transformedBy (state().toPixels));
     }
+    static bool isEmojiOrSpace (const GlyphShapes::Shape& shape) { return shape.levels.empty(); }
 
     // Draws a line that consists of straight pieces. Returns false if only the toolkit can draw the line.
     bool strokeThinLine (const juce::Path& path, float thickness)
@@ -198,7 +201,8 @@ private:
         juce::FillType fill;
         std::shared_ptr<GlyphShapes> scaledGlyphs;       // of the font, once a character was drawn with it
     };
-    void copyState() { states.push_back (states.back()); }
+    void beginState() { states.push_back (states.back()); }
+    void endState() { states.pop_back(); }
     State& state() { return states.back(); }
     const State& state() const { return states.back(); }
 
@@ -311,21 +315,21 @@ private:
         pixel = makePixel (added + kept);
     }
 
+    using FixedPoint = juce::int64;                      // a number of pixels. Whole numbers are quicker than floats.
+
     // A straight piece of a line. If it is steep, x and y are exchanged, so that it always has more columns than rows.
     struct LinePiece
     {
-        int firstColumn, endColumn;
-        juce::int64 topInFirstColumn, descentPerColumn, height;          // in fractions of a pixel
+        juce::Range<int> columns;
+        FixedPoint topInFirstColumn, descentPerColumn, height;
         bool isSteep = false;
-        juce::int64 getTop (int column) const { return topInFirstColumn + (column - firstColumn) * descentPerColumn; }
+        FixedPoint getTop (int column) const { return topInFirstColumn + (column - columns.getStart()) * descentPerColumn; }
     };
     static juce::Point<float> exchangeAxes (juce::Point<float> point) { return { point.y, point.x }; }
     static juce::Rectangle<int> exchangeAxes (juce::Rectangle<int> area) { return { area.getY(), area.getX(), area.getHeight(), area.getWidth() }; }
     static constexpr int fractionBits = 24, onePixel = 1 << fractionBits;
     static constexpr float farAway = 1e6f;               // beyond every picture
-
-    // Whole numbers are quicker than floats.
-    static juce::int64 toFractions (float pixels) { return (juce::int64) (juce::jlimit (-farAway, farAway, pixels) * onePixel); }
+    static FixedPoint toFixedPoint (float pixels) { return (FixedPoint) (juce::jlimit (-farAway, farAway, pixels) * onePixel); }
 
     static bool isStraight (const juce::Path& path)
     {
@@ -349,31 +353,34 @@ private:
         return piece;
     }
 
-    // Finds out where a straight line crosses the columns of pixels. The line must not be steep.
+    // Finds out which part of each column of pixels a straight line covers. The line must not be steep.
     static LinePiece makeFlatPiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
         if (start.x > end.x)
             std::swap (start, end);
-        const int firstColumn = findColumn (start.x);
-        const float middleOfColumn = (float) firstColumn + 0.5f;
+        const juce::Range<int> columns (findColumn (start.x), findColumn (end.x));
         const float slope = (end.y - start.y) / (end.x - start.x);
-        const float middleOfLine = start.y + slope * (middleOfColumn - start.x);
-        const float height = thickness * std::sqrt (1 + slope * slope);
-        return { .firstColumn = firstColumn, .endColumn = findColumn (end.x), .topInFirstColumn = toFractions (middleOfLine - height / 2),
-                 .descentPerColumn = toFractions (slope), .height = toFractions (height) };
+        const float height = getHeightInColumn (thickness, slope);
+        const float middle = start.y + slope * (getMiddleOfColumn (columns.getStart()) - start.x);
+        return { .columns = columns, .topInFirstColumn = toFixedPoint (middle - height / 2),
+                 .descentPerColumn = toFixedPoint (slope), .height = toFixedPoint (height) };
     }
+    static float getMiddleOfColumn (int column) { return (float) column + 0.5f; }
+
+    // How much of a column a line covers, from top to bottom: the more, the steeper the line is.
+    static float getHeightInColumn (float thickness, float slope) { return thickness * std::sqrt (1 + slope * slope); }
 
     // The first column of pixels whose middle isn't at the left of x.
     static int findColumn (float x) { return (int) std::ceil (juce::jlimit (0.0f, farAway, x - 0.5f)); }
 
-    // Draws a straight piece of a line, one column of pixels after the other. If it is steep, x and y are exchanged.
+    // Draws a straight piece of a line, one column of pixels after the other. For a steep piece, rows and columns are exchanged.
     void writePiece (const LinePiece& piece, Pixel colour) const
     {
         for (const auto& clip : state().clipAreas)
         {
             const auto area = piece.isSteep ? exchangeAxes (clip) : clip;
-            const int endColumn = std::min (piece.endColumn, area.getRight());
-            for (int column = std::max (piece.firstColumn, area.getX()); column < endColumn; ++column)
+            const auto columns = piece.columns.getIntersectionWith (area.getHorizontalRange());
+            for (int column = columns.getStart(); column < columns.getEnd(); ++column)
                 writeColumn (piece, column, area.getVerticalRange(), colour);
         }
     }
@@ -381,24 +388,24 @@ private:
     // Draws the part of a line that lies in one column of pixels, as far as it is within the given rows.
     void writeColumn (const LinePiece& line, int column, juce::Range<int> rows, Pixel colour) const
     {
-        const auto top = line.getTop (column), bottom = top + line.height;
+        const FixedPoint top = line.getTop (column), bottom = top + line.height;
         const int firstRow = std::max (rows.getStart(), getRow (top));
         const int lastRow = std::min (rows.getEnd() - 1, getRow (bottom));
         for (int row = firstRow; row <= lastRow; ++row)
             mixIn (colour, getCoveredPart (row, top, bottom), getPixel (line, column, row));
     }
     Pixel& getPixel (const LinePiece& line, int column, int row) const { return line.isSteep ? *pixelAt (row, column) : *pixelAt (column, row); }
-    static int getRow (juce::int64 fractions) { return (int) (fractions >> fractionBits); }
+    static int getRow (FixedPoint y) { return (int) (y >> fractionBits); }
 
     // How much of a pixel lies between the top and the bottom of a line, from 0 to 256.
-    static juce::uint32 getCoveredPart (int row, juce::int64 top, juce::int64 bottom)
+    static juce::uint32 getCoveredPart (int row, FixedPoint top, FixedPoint bottom)
     {
-        const auto topOfPixel = (juce::int64) row * onePixel, bottomOfPixel = topOfPixel + onePixel;
+        const auto topOfPixel = (FixedPoint) row * onePixel, bottomOfPixel = topOfPixel + onePixel;
         return (juce::uint32) (std::min (bottom, bottomOfPixel) - std::max (top, topOfPixel)) / (onePixel / 256);
     }
 
-    // How strongly letters are drawn: 256 is normal. Light letters are drawn more strongly, as they look thinner.
-    juce::uint32 getStrengthOfLetters() const
+    // Light letters look thinner than dark ones, and so are drawn more strongly: 256 is normal.
+    juce::uint32 getStrengthForColour() const
     {
         const float moreForWhite = state().scaledGlyphs->isBold ? 0.4f : 0.8f;
         return (juce::uint32) juce::roundToInt (256 * (1 + moreForWhite * std::max (0.0f, 2 * state().fill.colour.getBrightness() - 1)));
@@ -427,7 +434,7 @@ private:
     static void blend (Pixel colour, juce::uint32 level, Pixel& pixel) { mixIn (colour, level + 1, pixel); }
     static void blend (Pixel colour, juce::uint32 level, juce::PixelRGB& pixel) { pixel.blend (colour, level); }
 
-    // Draws a character at the nearest row of pixels and, so that letters stand evenly, at the nearest subpixel of that row.
+    // Draws a character. It may begin at any eighth of a pixel (subpixel), so that letters stand evenly.
     void writeShape (const GlyphShapes::Shape& shape, juce::Point<float> place) const
     {
         const int top = juce::roundToInt (place.y) + shape.pixels.getY();
@@ -442,13 +449,16 @@ private:
     void writeShapeWithin (juce::Rectangle<int> clip, const GlyphShapes::Shape& shape, int leftSubpixel, int top) const
     {
         const auto area = getTouchedPixels (shape, leftSubpixel, top).getIntersection (clip);
-        const auto strength = getStrengthOfLetters();
         const auto colour = getColour();
+        const auto strength = getStrengthForColour();
         for (int y = area.getY(); y < area.getBottom(); ++y)
         {
             const auto subpixels = getRowOfShape (shape, y - top);
             for (int x = area.getX(); x < area.getRight(); ++x)
-                writePixel (x, y, colour, getLevelOfPixel (subpixels, toSubpixels (x) - leftSubpixel, strength));
+            {
+                const int firstSubpixel = toSubpixels (x) - leftSubpixel;
+                writePixel (x, y, colour, getLevelOfPixel (subpixels, firstSubpixel, strength));
+            }
         }
     }
 
@@ -508,67 +518,72 @@ private:
 
     void markChangesAsOutdated() { upToDateAreas.subtract (changedAreas); changedAreas.clear(); }
 
-    void paintWithoutPicture (juce::Graphics& g) { markChangesAsOutdated(); owner.paintEntireComponent (g, true); }
-    void setOpacity (juce::Graphics& g) const { g.setColour (juce::Colours::black.withAlpha (owner.getAlpha())); }
+    void paintWithoutPicture (juce::Graphics& g) { markChangesAsOutdated(); paintOwner (g); }
+    void paintOwner (juce::Graphics& g) { constexpr bool ignoresOpacity = true; owner.paintEntireComponent (g, ignoresOpacity); }
+    void useOpacityOfOwner (juce::Graphics& g) const { g.setColour (juce::Colours::black.withAlpha (owner.getAlpha())); }
 
-    void drawInWindow (juce::Graphics& g, QuickRenderer& window)
+    // Draws the kept picture of the component in its window.
+    void drawInWindow (juce::Graphics& window, QuickRenderer& rendererOfWindow)
     {
-        setOpacity (g);
-        const auto toWindow = window.getTransformToPixels();
-        updatePicture (toWindow);
-        window.drawUnscaled (keptPicture, getPlaceInWindow (toWindow).roundToInt(), owner.isOpaque());
+        useOpacityOfOwner (window);
+        const auto componentToWindow = rendererOfWindow.getTransformToPixels();
+        updatePicture (componentToWindow);
+        rendererOfWindow.drawUnscaled (keptPicture, getPlaceInWindow (componentToWindow).roundToInt(), owner.isOpaque());
     }
 
-    void drawSnapshot (juce::Graphics& g)
+    // Draws the kept picture of the component in a snapshot, which may have another scale than the window.
+    void drawSnapshot (juce::Graphics& snapshot)
     {
-        setOpacity (g);
-        updatePicture (juce::AffineTransform::scale (g.getInternalContext().getPhysicalPixelScaleFactor()));
-        g.drawImageTransformed (keptPicture, toKeptPicture.inverted());
+        useOpacityOfOwner (snapshot);
+        const float scale = snapshot.getInternalContext().getPhysicalPixelScaleFactor();
+        updatePicture (juce::AffineTransform::scale (scale));
+        snapshot.drawImageTransformed (keptPicture, componentToPicture.inverted());
     }
 
     // Paints all areas of the kept picture that are outdated.
-    void updatePicture (const juce::AffineTransform& toWindow)
+    void updatePicture (const juce::AffineTransform& componentToWindow)
     {
         markChangesAsOutdated();
-        if (! matchesWindow (toWindow))
-            replaceByEmptyPicture (toWindow);
+        if (! matchesWindow (componentToWindow))
+            replaceByEmptyPicture (componentToWindow);
         const auto wholeComponent = owner.getLocalBounds();
         if (! upToDateAreas.containsRectangle (wholeComponent))
             paintOutdatedAreas();
         upToDateAreas = wholeComponent;
     }
 
-    // Makes an empty picture, in which all areas are outdated. Its pixels will match those of the window.
-    void replaceByEmptyPicture (const juce::AffineTransform& toWindow)
+    // Makes an empty picture, as large as the component is in the window. All areas of the picture are outdated.
+    void replaceByEmptyPicture (const juce::AffineTransform& componentToWindow)
     {
-        toKeptPicture = moveToCorner (toWindow);
-        const auto size = owner.getLocalBounds().transformedBy (toKeptPicture);
+        componentToPicture = moveToCorner (componentToWindow);
+        const auto size = owner.getLocalBounds().transformedBy (componentToPicture);
         keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
         upToDateAreas.clear();
     }
 
     // Moves a component from its place in the window to the upper left corner, by whole pixels, so that texts look the same.
-    static juce::AffineTransform moveToCorner (const juce::AffineTransform& toWindow)
+    static juce::AffineTransform moveToCorner (const juce::AffineTransform& componentToWindow)
     {
-        return toWindow.withAbsoluteTranslation (getFraction (toWindow.getTranslationX()), getFraction (toWindow.getTranslationY()));
+        const auto place = getOrigin (componentToWindow);
+        return componentToWindow.withAbsoluteTranslation (getFraction (place.x), getFraction (place.y));
     }
     static float getFraction (float number) { return number - std::floor (number); }
 
     // Where the upper left corner of the kept picture lies in the window, in pixels.
-    juce::Point<float> getPlaceInWindow (const juce::AffineTransform& toWindow) const
+    juce::Point<float> getPlaceInWindow (const juce::AffineTransform& componentToWindow) const
     {
-        return { toWindow.getTranslationX() - toKeptPicture.getTranslationX(), toWindow.getTranslationY() - toKeptPicture.getTranslationY() };
+        return getOrigin (componentToWindow) - getOrigin (componentToPicture);
     }
 
     // Whether the pixels of the kept picture match those of the window.
-    bool matchesWindow (const juce::AffineTransform& toWindow) const
+    bool matchesWindow (const juce::AffineTransform& componentToWindow) const
     {
-        return hasSizeOfComponent() && hasScaleOf (toWindow) && isWholePixel (getPlaceInWindow (toWindow));
+        return hasSizeOfComponent() && hasScaleOf (componentToWindow) && isWholePixel (getPlaceInWindow (componentToWindow));
     }
-    bool hasSizeOfComponent() const { return keptPicture.getBounds() == owner.getLocalBounds().transformedBy (toKeptPicture); }
+    bool hasSizeOfComponent() const { return keptPicture.getBounds() == owner.getLocalBounds().transformedBy (componentToPicture); }
     bool hasScaleOf (const juce::AffineTransform& other) const
     {
-        return other.mat00 == toKeptPicture.mat00 && other.mat11 == toKeptPicture.mat11;         // NOLINT: copied numbers
+        return other.mat00 == componentToPicture.mat00 && other.mat11 == componentToPicture.mat11;         // NOLINT: copied numbers
     }
     static bool isWholePixel (juce::Point<float> place)
     {
@@ -581,16 +596,16 @@ private:
     {
         QuickRenderer renderer (keptPicture, {}, keptPicture.getBounds());
         juce::Graphics g (renderer);
-        g.addTransform (toKeptPicture);
+        g.addTransform (componentToPicture);
         for (const auto& area : upToDateAreas)
             g.excludeClipRegion (area);
         if (! owner.isOpaque())
-            erase (renderer);
-        owner.paintEntireComponent (g, true);
+            eraseOutdatedAreas (renderer);
+        paintOwner (g);
     }
 
-    // Makes the component's area transparent.
-    void erase (QuickRenderer& renderer) const
+    // Makes all areas transparent that the renderer may paint.
+    void eraseOutdatedAreas (QuickRenderer& renderer) const
     {
         constexpr bool replacesPixels = true;
         const auto initialColour = juce::Colours::black;
@@ -601,7 +616,7 @@ private:
 
     juce::Component& owner;
     juce::Image keptPicture;
-    juce::AffineTransform toKeptPicture;                         // from the component's coordinates
+    juce::AffineTransform componentToPicture;
     juce::RectangleList<int> upToDateAreas, changedAreas;        // the latter since the window was painted
 };
 }

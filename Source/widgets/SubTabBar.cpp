@@ -14,13 +14,9 @@ static juce::StringArray without (juce::StringArray texts, const juce::StringArr
 subTabBarComponent::subTabBarComponent()  = default;
 subTabBarComponent::~subTabBarComponent() { cancelPendingUpdate(); }
 
-int subTabBarComponent::setTabs (const std::vector<TabItem>& items)
-{
-    replaceTabs (items);
-    return -1;
-}
+int subTabBarComponent::setTabs (const std::vector<TabItem>& items) { replaceTabs (items); return -1; }
 
-// Turns on exactly the tabs with these ids, and scrolls to those that were off before. The first of them comes last, so that it stays in view.
+// Turns on exactly the tabs with these ids, and scrolls to each that was off: from the last to the first, which so stays in view.
 void subTabBarComponent::updateToggles (const juce::StringArray& ids)
 {
     for (int i = getNumTabs() - 1; i >= 0; --i)
@@ -31,7 +27,7 @@ void subTabBarComponent::updateToggles (const juce::StringArray& ids)
             keepInView (i);
     }
     repaint();
-    tellSelectionLater();
+    tellOwnerLater();
 }
 
 juce::StringArray subTabBarComponent::getToggledTexts() const
@@ -50,7 +46,7 @@ void subTabBarComponent::handleTabClick (int index)
         return;
     setTabOn (index, true);
     repaint();
-    tellSelectionLater();
+    tellOwnerLater();
     tellListener (index);
 }
 
@@ -58,16 +54,16 @@ void subTabBarComponent::handleTabClick (int index)
 void subTabBarComponent::handleAsyncUpdate()
 {
     const auto textsOn = getToggledTexts();
-    const auto turnedOn = without (textsOn, textsOnAtLastReport);
+    const auto turnedOn = without (textsOn, textsOnAtLastReport), turnedOff = without (textsOnAtLastReport, textsOn);
     if (turnedOn.isEmpty())
         return;
-    const auto turnedOff = without (textsOnAtLastReport, textsOn);
     textsOnAtLastReport = textsOn;
-    const juce::String noTab;
-    const auto& replaced = turnedOff.size() == 1 ? turnedOff[0] : noTab;
-    runCallback (onSelectionChanged, turnedOn[0], replaced);
-    for (int i = 1; i < turnedOn.size(); ++i)
-        runCallback (onSelectionChanged, turnedOn[i], noTab);
+    auto replaced = turnedOff.size() == 1 ? turnedOff[0] : juce::String();
+    for (const auto& tab : turnedOn)
+    {
+        runCallback (onSelectionChanged, tab, replaced);
+        replaced.clear();
+    }
 }
 
 // Tells for each colour of a tab's button which colour of the skin it is.

@@ -28,7 +28,7 @@ protected:
     bool isBoldWhenOn() const override { return false; }
 
 private:
-    void tellSelectionLater() { triggerAsyncUpdate(); }              // once for all changes until then
+    void tellOwnerLater() { triggerAsyncUpdate(); }                  // once for all changes until then
     void handleAsyncUpdate() override;
 
     juce::StringArray textsOnAtLastReport;                           // by onSelectionChanged

@@ -88,23 +88,11 @@ void CTableView::setColumnVisible (int columnId, bool shouldBeVisible)
     layOutColumns();
 }
 
-void CTableView::setColumnWidth (int columnId, int width)
-{
-    columns.setWidth (columnId, width);
-    layOutColumns();
-}
+void CTableView::setColumnWidth (int columnId, int width) { columns.setWidth (columnId, width); layOutColumns(); }
 
-void CTableView::setDefaultColumnWidth (int columnId, int width)
-{
-    columns.setDefaultWidth (columnId, width);
-    layOutColumns();
-}
+void CTableView::setDefaultColumnWidth (int columnId, int width) { columns.setDefaultWidth (columnId, width); layOutColumns(); }
 
-void CTableView::showSortArrow (int columnId, bool descending)
-{
-    columns.showSortArrow (columnId, descending);
-    header->repaint();
-}
+void CTableView::showSortArrow (int columnId, bool descending) { columns.showSortArrow (columnId, descending); header->repaint(); }
 
 int CTableView::findColumn (const juce::StringArray& titles) const
 {
@@ -585,11 +573,7 @@ void CTableView::resized()
 
 void CTableView::paint (juce::Graphics& g) { g.fillAll (findColour (skin::list::row)); }
 
-void CTableView::paintOverChildren (juce::Graphics& g)
-{
-    g.setColour (findColour (skin::list::outline));
-    g.drawRect (getLocalBounds());
-}
+void CTableView::paintOverChildren (juce::Graphics& g) { g.setColour (findColour (skin::list::outline)); g.drawRect (getLocalBounds()); }
 
 CTableController::CTableController (CTableView::Listener* listener) : view (listener) { addAndMakeVisible (view); }
 void CTableController::setRowCount (int count)                     { view.setRowCount (count); }

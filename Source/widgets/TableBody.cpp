@@ -130,7 +130,7 @@ int TableBody::getRowAt (int y) const
 }
 
 // Where a row that the user holds or double-clicks stands now, as the list may have got another order. noRow: it has left the list.
-int TableBody::findPressedRowNow (int formerRow) const
+int TableBody::findRowAgain (int formerRow) const
 {
     const bool keepsPlace = ! table.rowOfCode || codeOfClickedRow.isEmpty();
     return keepsPlace ? formerRow : table.rowOfCode (codeOfClickedRow);
@@ -140,7 +140,7 @@ int TableBody::findPressedRowNow (int formerRow) const
 int TableBody::findClickedRow (const juce::MouseEvent& event) const
 {
     const int rowUnderMouse = getRowAt (event.y);
-    return event.getNumberOfClicks() > 1 ? findPressedRowNow (rowUnderMouse) : rowUnderMouse;
+    return event.getNumberOfClicks() > 1 ? findRowAgain (rowUnderMouse) : rowUnderMouse;
 }
 
 int TableBody::getColumnAt (int x) const
@@ -175,11 +175,7 @@ void TableBody::updateHover()
 
 void TableBody::mouseMove (const juce::MouseEvent& event) { setHovered (getRowAt (event.y)); }
 
-void TableBody::mouseExit (const juce::MouseEvent&)
-{
-    setHovered (noRow);
-    preventDoubleClick();
-}
+void TableBody::mouseExit (const juce::MouseEvent&) { setHovered (noRow); preventDoubleClick(); }
 
 // Lets the table scroll. A click before and one after that are for different rows, and so are no double click.
 void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
@@ -235,33 +231,39 @@ void TableBody::mouseDoubleClick (const juce::MouseEvent& event)
         table.listener->cellDoubleClicked (row, getColumnAt (event.x));
 }
 
-// Drags a row to another place, once the mouse has moved far enough. Beyond the edge of the list, the list scrolls.
+// Lets the user drag a row to another place. The row is dragged once the mouse has moved far enough.
 void TableBody::mouseDrag (const juce::MouseEvent& event)
 {
     if (! table.rowDragEnabled || event.mods.isPopupMenu() || isDragCancelled)
         return;
-    if (draggedRow < 0 && std::abs (event.getDistanceFromDragStartY()) > dragThreshold)
-    {
-        draggedRow = findPressedRowNow (getRowAt (event.getMouseDownY()));
-        numRowsAtDragStart = table.getNumRows();
-    }
-    if (draggedRow < 0)
-        return;
+    const bool hasMovedFarEnough = std::abs (event.getDistanceFromDragStartY()) > dragThreshold;
+    if (! isDragging() && hasMovedFarEnough)
+        beginDrag (getRowAt (event.getMouseDownY()));
+    if (isDragging())
+        dragTo (event.y);
+}
+
+// Begins to drag the row on which the user has pressed the mouse button. The row may have moved since then.
+void TableBody::beginDrag (int pressedRow) { draggedRow = findRowAgain (pressedRow); numRowsAtDragStart = table.getNumRows(); }
+
+// Marks where the dragged row would go. While the mouse is above or below the list, the list scrolls.
+void TableBody::dragTo (int mouseY)
+{
     beginDragAutoRepeat (autoScrollInterval);
-    if (event.y < 0)
+    if (mouseY < 0)
         table.scrollToRow (table.firstVisibleRow - 1);
-    else if (event.y >= getHeight())
+    else if (mouseY >= getHeight())
         table.scrollToRow (table.firstVisibleRow + 1);
-    rowBelowDrop = findRowBelowDrop (juce::jlimit (0, getHeight(), event.y));
+    rowBelowDrop = findRowBelowDrop (juce::jlimit (0, getHeight(), mouseY));
     repaint();
 }
 
 // The dragged row stays where it was, and isn't dragged again until the mouse button is released. Returns false if no row is dragged.
 bool TableBody::cancelDrag()
 {
-    if (draggedRow < 0)
+    if (! isDragging())
         return false;
-    draggedRow = noRow;
+    endDrag();
     isDragCancelled = true;
     repaint();
     return true;
@@ -277,14 +279,15 @@ void TableBody::mouseUp (const juce::MouseEvent&)
         dropRow (dropped, rowBelow);
 }
 
-// Asks the listener to move the dropped row to its new place, unless the list has got other rows since the user took hold of it.
+// Asks the listener to move the dropped row right above another one, unless rows were added or removed while it was dragged.
 void TableBody::dropRow (int dropped, int rowBelow)
 {
     repaint();
-    const int from = findPressedRowNow (dropped);
-    const int to = rowBelow > from ? rowBelow - 1 : rowBelow;
+    const int from = findRowAgain (dropped);
     preventDoubleClick();
-    const bool wereRowsAddedOrRemoved = table.getNumRows() != numRowsAtDragStart;
-    if (from >= 0 && to != from && ! wereRowsAddedOrRemoved && table.listener != nullptr)
+    const bool movesDown = rowBelow > from;
+    const int to = movesDown ? rowBelow - 1 : rowBelow;
+    const bool wereRowsAddedOrRemoved = from < 0 || table.getNumRows() != numRowsAtDragStart;
+    if (! wereRowsAddedOrRemoved && to != from && table.listener != nullptr)
         table.listener->rowMoved (from, to);
 }

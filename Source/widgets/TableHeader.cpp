@@ -80,14 +80,15 @@ void TableHeader::paintDraggedColumn (juce::Graphics& g)
     paintTitle (g, underMouse, true);
 }
 
-// Where the dragged column would begin if it were dropped now.
+// Finds the place for the line that shows where the dragged column would go: at the left of all columns, or behind one of the others.
 int TableHeader::findDropLine() const
 {
-    std::vector<int> edgesOfOthers { 0 };
+    constexpr int leftOfAll = 0;
+    std::vector<int> possibleLines { leftOfAll };
     for (const auto& place : table.columns.getPlaces())
         if (place.column->id != pressedColumn)
-            edgesOfOthers.push_back (place.getRight());
-    return edgesOfOthers[(size_t) getDropPosition (mouseX)];
+            possibleLines.push_back (place.getRight());
+    return possibleLines[(size_t) countColumnsBeforeDrop (mouseX)];
 }
 
 // Finds the column whose width the user can change by dragging its right edge from here. 0: there is none.
@@ -105,13 +106,13 @@ int TableHeader::findResizableAt (int x) const
 }
 
 // How many other columns would stand at the left of the dragged one if it were dropped here.
-int TableHeader::getDropPosition (int x) const
+int TableHeader::countColumnsBeforeDrop (int x) const
 {
-    int position = 0;
+    int count = 0;
     for (const auto& place : table.columns.getPlaces())
         if (place.column->id != pressedColumn && canDropBehind (place, x))
-            ++position;
-    return position;
+            ++count;
+    return count;
 }
 
 // Whether a column that is dropped here goes to the right of another one, and can be seen there.
@@ -193,7 +194,7 @@ void TableHeader::mouseUp (const juce::MouseEvent& event)
     if (finished == Action::move)
     {
         const auto formerOrder = table.columns.getOrder();
-        table.columns.move (pressedColumn, getDropPosition (event.x));
+        table.columns.move (pressedColumn, countColumnsBeforeDrop (event.x));
         table.layOutColumns();
         if (table.columns.getOrder() != formerOrder && table.listener != nullptr)
             table.listener->columnsMoved();

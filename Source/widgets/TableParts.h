@@ -27,7 +27,7 @@ private:
     void paintDraggedColumn (juce::Graphics&);
     int  findResizableAt (int x) const;                  // column whose right edge is there, or 0
     int  findDropLine() const;                           // where the dragged column would begin
-    int  getDropPosition (int x) const;                  // among the visible columns without the dragged one
+    int  countColumnsBeforeDrop (int x) const;           // without the dragged one
     bool canDropBehind (const TableColumns::Place& other, int x) const;
     void showContextMenu();
     void setHovered (int columnId);
@@ -63,7 +63,7 @@ private:
     enum class ColumnKind { scrolling, frozen };
 
     int  getRowAt (int y) const;                         // noRow below the last one
-    int  findPressedRowNow (int formerRow) const;
+    int  findRowAgain (int formerRow) const;
     int  findClickedRow (const juce::MouseEvent&) const;
     int  getColumnAt (int x) const;                      // -1 right of the last one
     int  findRowBelowDrop (int y) const;                 // the dragged row goes right above that row
@@ -74,6 +74,9 @@ private:
     bool isNumberCutOff (const TableColumns::Place&, const CCellBase&, int visibleWidth) const;
     void paintDots (juce::Graphics&, juce::Rectangle<int> area, juce::Colour);
     void paintDropMark (juce::Graphics&);
+    bool isDragging() const { return draggedRow >= 0; }
+    void beginDrag (int pressedRow);
+    void dragTo (int mouseY);
     void endDrag() { draggedRow = noRow; }
     void rememberClickedRow (int row);
     void reportBackgroundClick (const juce::MouseEvent&);

@@ -3,36 +3,42 @@
 #include "constants/Literals.h"
 #include "widgets/Toolkit.h"
 
-// Measures a line of text. If it is wider than allowed, dots take the place of its end.
+// Measures a line of text. If it is wider than allowed, dots replace its end.
 TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, float maxWidth)
     : text (textToShow), font (fontToUse), allowedWidth (maxWidth)
 {
-    juce::Array<int> glyphNumbers;
-    juce::Array<float> places;                           // where each character begins, and where the last one ends
-    getGlyphs (font, text, glyphNumbers, places);
-    uncutWidth = places.getLast();
-    shownWidth = uncutWidth;
-    int numShown = glyphNumbers.size();
+    juce::Array<int> glyphOfCharacter;
+    juce::Array<float> startsAndEnd;
+    getGlyphs (font, text, glyphOfCharacter, startsAndEnd);
+    uncutWidth = shownWidth = startsAndEnd.getLast();
+    int numShown = glyphOfCharacter.size();
     if (uncutWidth > allowedWidth)
-        numShown = endWithDots (places);
+    {
+        const TextRun dots ("…"_s, font, std::numeric_limits<float>::max());
+        numShown = countCharactersBefore (dots, startsAndEnd);
+        addDots (dots, startsAndEnd[numShown]);
+    }
     auto character = text.getCharPointer();
     for (int i = 0; i < numShown; ++i, ++character)
         if (! character.isWhitespace())
-            glyphs.push_back ({ glyphNumbers[i], places[i] });
+            glyphs.push_back ({ glyphOfCharacter[i], startsAndEnd[i] });
 }
 
-// Replaces the end of a text by dots, so that the text fits. Returns how many characters are left.
-int TextRun::endWithDots (const juce::Array<float>& placesOfCharacters)
+// How many characters of the text can be shown if dots follow them.
+int TextRun::countCharactersBefore (const TextRun& dots, const juce::Array<float>& startsOfCharacters) const
 {
-    const TextRun dots ("…"_s, font, std::numeric_limits<float>::max());
-    int numLeft = text.length();
-    while (numLeft > 0 && placesOfCharacters[numLeft] + dots.getWidth() > allowedWidth)
-        --numLeft;
-    const float placeOfDots = placesOfCharacters[numLeft];
-    shownWidth = placeOfDots + dots.getWidth();
+    int count = text.length();
+    while (count > 0 && startsOfCharacters[count] + dots.getWidth() > allowedWidth)
+        --count;
+    return count;
+}
+
+// Ends the text with dots, if there is room for them.
+void TextRun::addDots (const TextRun& dots, float place)
+{
+    shownWidth = place + dots.getWidth();
     if (shownWidth <= allowedWidth)
-        glyphs.push_back ({ dots.glyphs[0].number, placeOfDots });
-    return numLeft;
+        glyphs.push_back ({ dots.glyphs[0].number, place });
 }
 
 // Whether another text would look exactly like this one: the same text in the same font, not cut or cut at the same width.

@@ -20,7 +20,8 @@ public:
 private:
     struct Glyph { int number; float x; };
 
-    int endWithDots (const juce::Array<float>& placesOfCharacters);
+    int  countCharactersBefore (const TextRun& dots, const juce::Array<float>& startsOfCharacters) const;
+    void addDots (const TextRun& dots, float place);
 
     juce::String text;
     juce::Font font;

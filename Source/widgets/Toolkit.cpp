@@ -7,7 +7,7 @@ namespace
 struct Character
 {
     int glyph = 0;
-    float width = 0;                                     // in heights of the font
+    float widthAtHeight1 = 0;                            // in a font of this height
 };
 
 // The toolkit goes through all characters of a face to find one (release 7), or shapes each text as Arabic needs it (since release 8).
@@ -120,20 +120,20 @@ static const Character& measureOnce (juce::juce_wchar letter, const juce::Font& 
     return character->second;
 }
 
-// Finds the glyphs of a text, and where each of them begins. The last place is the end of the text.
+// Finds the glyph of each character of a text, and where the character begins. The last place is the end of the text.
 void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places)
 {
     auto* known = KnownCharacters::getInstance();
     const juce::ScopedLock lock (known->access);
-    auto& knownOfFont = known->faces[getFace (font)];
-    const float scale = font.getHeight() * font.getHorizontalScale();
-    float end = 0;
+    auto& knownCharacters = known->faces[getFace (font)];
+    const float widthOfFont = font.getHeight() * font.getHorizontalScale();
+    float placeAtHeight1 = 0;
     for (auto next = text.getCharPointer(); ! next.isEmpty();)
     {
-        const auto& character = measureOnce (next.getAndAdvance(), font, knownOfFont);
+        const auto& character = measureOnce (next.getAndAdvance(), font, knownCharacters);
         glyphs.add (character.glyph);
-        places.add (end * scale);
-        end += character.width;
+        places.add (placeAtHeight1 * widthOfFont);
+        placeAtHeight1 += character.widthAtHeight1;
     }
-    places.add (end * scale);
+    places.add (placeAtHeight1 * widthOfFont);
 }
