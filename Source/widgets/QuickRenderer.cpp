@@ -9,6 +9,7 @@
 namespace
 {
 using Pixel = juce::PixelARGB;
+using FixedPoint = juce::int64;                          // a number of pixels. Whole numbers are quicker than floats.
 
 // The place to which a transform moves the origin.
 juce::Point<float> getOrigin (const juce::AffineTransform& transform) { return { transform.getTranslationX(), transform.getTranslationY() }; }
@@ -29,7 +30,7 @@ public:
 
     void saveState() override { Toolkit::saveState(); beginState(); }
     void restoreState() override { Toolkit::restoreState(); endState(); }
-    // Begins a transparent layer. All that belongs to the layer is painted by the toolkit.
+    // Begins a transparent layer. The toolkit paints all that belongs to the layer.
     void beginTransparencyLayer (float opacity) override
     {
         Toolkit::beginTransparencyLayer (opacity);
@@ -315,8 +316,6 @@ private:
         pixel = makePixel (added + kept);
     }
 
-    using FixedPoint = juce::int64;                      // a number of pixels. Whole numbers are quicker than floats.
-
     // A straight piece of a line. If it is steep, x and y are exchanged, so that it always has more columns than rows.
     struct LinePiece
     {
@@ -483,21 +482,21 @@ private:
 class PaintedContentCache final : public juce::CachedComponentImage
 {
 public:
-    explicit PaintedContentCache (juce::Component& component) : owner (component) {}
+    explicit PaintedContentCache (juce::Component& newComponent) : component (newComponent) {}
 
     // Paints the component in its window or for a snapshot, if possible from the picture that was kept of it.
     void paint (juce::Graphics& g) override
     {
-        auto* window = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
-        if (window == nullptr)
+        auto* rendererOfWindow = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
+        if (rendererOfWindow == nullptr)
             drawSnapshot (g);
         else if (needsPicture (g.getClipBounds()))
-            drawInWindow (g, *window);
+            drawInWindow (g, *rendererOfWindow);
         else
             paintWithoutPicture (g);
     }
 
-    bool invalidateAll() override { changedAreas = owner.getLocalBounds(); return true; }
+    bool invalidateAll() override { changedAreas = component.getLocalBounds(); return true; }
     bool invalidate (const juce::Rectangle<int>& area) override { changedAreas.add (area); return true; }
     void releaseResources() override { keptPicture = {}; }
 
@@ -505,36 +504,36 @@ private:
     // Whether the component is shown from its kept picture. That saves no time while most of the component keeps changing.
     bool needsPicture (juce::Rectangle<int> areaToPaint) const
     {
-        const bool isTransparent = ! owner.isOpaque() || owner.getAlpha() < 1;
+        const bool isTransparent = ! component.isOpaque() || component.getAlpha() < 1;
         return isTransparent || ! (hasLargeChange() || changedAreas.containsRectangle (areaToPaint));
     }
 
     bool hasLargeChange() const
     {
-        const int half = owner.getWidth() * owner.getHeight() / 2;
+        const int half = component.getWidth() * component.getHeight() / 2;
         const auto isLarge = [half] (const auto& area) { return area.getWidth() * area.getHeight() > half; };
         return std::any_of (changedAreas.begin(), changedAreas.end(), isLarge);
     }
 
     void markChangesAsOutdated() { upToDateAreas.subtract (changedAreas); changedAreas.clear(); }
 
-    void paintWithoutPicture (juce::Graphics& g) { markChangesAsOutdated(); paintOwner (g); }
-    void paintOwner (juce::Graphics& g) { constexpr bool ignoresOpacity = true; owner.paintEntireComponent (g, ignoresOpacity); }
-    void useOpacityOfOwner (juce::Graphics& g) const { g.setColour (juce::Colours::black.withAlpha (owner.getAlpha())); }
+    void paintWithoutPicture (juce::Graphics& g) { markChangesAsOutdated(); paintComponent (g); }
+    void paintComponent (juce::Graphics& g) { constexpr bool ignoresOpacity = true; component.paintEntireComponent (g, ignoresOpacity); }
+    void useOpacityOfComponent (juce::Graphics& g) const { g.setColour (juce::Colours::black.withAlpha (component.getAlpha())); }
 
     // Draws the kept picture of the component in its window.
     void drawInWindow (juce::Graphics& window, QuickRenderer& rendererOfWindow)
     {
-        useOpacityOfOwner (window);
+        useOpacityOfComponent (window);
         const auto componentToWindow = rendererOfWindow.getTransformToPixels();
         updatePicture (componentToWindow);
-        rendererOfWindow.drawUnscaled (keptPicture, getPlaceInWindow (componentToWindow).roundToInt(), owner.isOpaque());
+        rendererOfWindow.drawUnscaled (keptPicture, getPlaceInWindow (componentToWindow).roundToInt(), component.isOpaque());
     }
 
     // Draws the kept picture of the component in a snapshot, which may have another scale than the window.
     void drawSnapshot (juce::Graphics& snapshot)
     {
-        useOpacityOfOwner (snapshot);
+        useOpacityOfComponent (snapshot);
         const float scale = snapshot.getInternalContext().getPhysicalPixelScaleFactor();
         updatePicture (juce::AffineTransform::scale (scale));
         snapshot.drawImageTransformed (keptPicture, componentToPicture.inverted());
@@ -546,7 +545,7 @@ private:
         markChangesAsOutdated();
         if (! matchesWindow (componentToWindow))
             replaceByEmptyPicture (componentToWindow);
-        const auto wholeComponent = owner.getLocalBounds();
+        const auto wholeComponent = component.getLocalBounds();
         if (! upToDateAreas.containsRectangle (wholeComponent))
             paintOutdatedAreas();
         upToDateAreas = wholeComponent;
@@ -556,7 +555,7 @@ private:
     void replaceByEmptyPicture (const juce::AffineTransform& componentToWindow)
     {
         componentToPicture = moveToCorner (componentToWindow);
-        const auto size = owner.getLocalBounds().transformedBy (componentToPicture);
+        const auto size = component.getLocalBounds().transformedBy (componentToPicture);
         keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
         upToDateAreas.clear();
     }
@@ -580,7 +579,7 @@ private:
     {
         return hasSizeOfComponent() && hasScaleOf (componentToWindow) && isWholePixel (getPlaceInWindow (componentToWindow));
     }
-    bool hasSizeOfComponent() const { return keptPicture.getBounds() == owner.getLocalBounds().transformedBy (componentToPicture); }
+    bool hasSizeOfComponent() const { return keptPicture.getBounds() == component.getLocalBounds().transformedBy (componentToPicture); }
     bool hasScaleOf (const juce::AffineTransform& other) const
     {
         return other.mat00 == componentToPicture.mat00 && other.mat11 == componentToPicture.mat11;         // NOLINT: copied numbers
@@ -599,9 +598,9 @@ private:
         g.addTransform (componentToPicture);
         for (const auto& area : upToDateAreas)
             g.excludeClipRegion (area);
-        if (! owner.isOpaque())
+        if (! component.isOpaque())
             eraseOutdatedAreas (renderer);
-        paintOwner (g);
+        paintComponent (g);
     }
 
     // Makes all areas transparent that the renderer may paint.
@@ -610,11 +609,11 @@ private:
         constexpr bool replacesPixels = true;
         const auto initialColour = juce::Colours::black;
         renderer.setFill (juce::Colours::transparentBlack);
-        renderer.fillRect (owner.getLocalBounds(), replacesPixels);
+        renderer.fillRect (component.getLocalBounds(), replacesPixels);
         renderer.setFill (initialColour);
     }
 
-    juce::Component& owner;
+    juce::Component& component;
     juce::Image keptPicture;
     juce::AffineTransform componentToPicture;
     juce::RectangleList<int> upToDateAreas, changedAreas;        // the latter since the window was painted
