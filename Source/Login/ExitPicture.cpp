@@ -36,7 +36,7 @@ void ExitPicture::show (const juce::Image& image, const juce::String& newLink)
 // The server has named the present advertisement. Its picture is fetched unless it was kept from last time.
 void ExitPicture::dataArrived()
 {
-    const auto advert = readNested (data.getPartForUserLevel(), "1");            // pictures are numbered, and the exit dialog shows the first
+    const auto advert = readNested (data.getAdvertsForUser(), "1");              // pictures are numbered, and the exit dialog shows the first
     const auto address = readText (advert, imageKey);
     const auto newLink = readText (advert, linkKey);
     if (address.isEmpty())

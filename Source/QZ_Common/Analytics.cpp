@@ -74,37 +74,44 @@ private:
         while (! threadShouldExit())
         {
             wait (flushInterval);
-            bool mayHaveMore = true;
-            while (mayHaveMore && ! threadShouldExit())
-                mayHaveMore = sendOldestEvents();
+            while (! threadShouldExit() && sendOldestEvents()) {}
             save();
         }
     }
 
-    // False: the queue was empty, or the server didn't take the events. Then they go back to the queue, as many as it has room for.
+    // Sends the oldest events to the server. False: there were none, or the server didn't take them.
     bool sendOldestEvents()
     {
-        juce::StringArray batch;
-        {
-            const std::lock_guard lock (mutex);
-            while (! events.empty() && batch.size() < batchSize)
-            {
-                batch.add (events.front());
-                events.pop_front();
-            }
-        }
-        if (batch.isEmpty())
+        const auto oldest = takeOldestEvents();
+        if (oldest.isEmpty())
             return false;
-
-        const bool isSent = post (batch);
-        const std::lock_guard lock (mutex);
+        const bool isSent = post (oldest);
         if (isSent)
-            isChangedSinceSaving = true;
+            noteChange();
         else
-            for (int i = batch.size() - 1; i >= 0 && events.size() < queueLimit; --i)
-                events.push_front (batch[i]);
+            putBack (oldest);
         return isSent;
     }
+
+    // Removes the oldest events from the queue, and returns them.
+    juce::StringArray takeOldestEvents()
+    {
+        const std::lock_guard lock (mutex);
+        juce::StringArray oldest;
+        for (; ! events.empty() && oldest.size() < batchSize; events.pop_front())
+            oldest.add (events.front());
+        return oldest;
+    }
+
+    // Puts events back at the front of the queue. If it has no room for all of them, the oldest are lost.
+    void putBack (const juce::StringArray& oldest)
+    {
+        const std::lock_guard lock (mutex);
+        for (int i = oldest.size() - 1; i >= 0 && events.size() < queueLimit; --i)
+            events.push_front (oldest[i]);
+    }
+
+    void noteChange() { const std::lock_guard lock (mutex); isChangedSinceSaving = true; }
 
     // Writes events as the server reads them. It doesn't read the last two characters, as the toolkit tells it too small a length.
     static juce::String encode (const juce::StringArray& batch)
@@ -125,11 +132,7 @@ private:
     }
 
     // Keeps the running request, so that the destructor can cancel it.
-    void setRequest (std::unique_ptr<juce::WebInputStream> newRequest)
-    {
-        const std::lock_guard lock (mutex);
-        request = std::move (newRequest);
-    }
+    void setRequest (std::unique_ptr<juce::WebInputStream> newRequest) { const std::lock_guard lock (mutex); request = std::move (newRequest); }
 
     void save()
     {

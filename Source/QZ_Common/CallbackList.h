@@ -66,15 +66,15 @@ public:
         });
     }
 
-    // Calls all callbacks. They may change or destroy this list meanwhile.
+    // Calls all callbacks. Each may add or remove callbacks, or destroy this list.
     void call (Arguments... arguments)
     {
-        const auto sharedEntries = entries;
-        const int newestId = sharedEntries->lastId;
-        for (int id = sharedEntries->findNextId (0); id <= newestId; id = sharedEntries->findNextId (id))
+        const auto entriesKeptAlive = entries;
+        const int lastIdToCall = entriesKeptAlive->lastId;
+        for (int id = entriesKeptAlive->findNextId (0); id <= lastIdToCall; id = entriesKeptAlive->findNextId (id))
         {
-            const auto callback = sharedEntries->callbacks.at (id);
-            callback (arguments...);
+            const auto callbackKeptAlive = entriesKeptAlive->callbacks.at (id);
+            callbackKeptAlive (arguments...);
         }
     }
 

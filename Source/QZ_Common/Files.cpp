@@ -25,11 +25,7 @@ bool replaceFile (const juce::File& file, const juce::String& text, const FileWr
     return replaceFile (file, text.toRawUTF8(), text.getNumBytesAsUTF8(), options);
 }
 
-void writeInBackground (std::function<void()> job)
-{
-    static juce::ThreadPool backgroundWriter (1);
-    backgroundWriter.addJob (std::move (job));
-}
+void writeInBackground (std::function<void()> job) { static juce::ThreadPool backgroundWriter (1); backgroundWriter.addJob (std::move (job)); }
 
 // Waits until all earlier jobs are done: the jobs run one after another.
 void finishBackgroundWriting()

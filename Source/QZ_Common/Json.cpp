@@ -31,26 +31,29 @@ std::optional<int64_t> toInt64 (const juce::var& value)
 }
 }
 
-// Whether so many arrays and objects lie within one another that the toolkit's parser would crash. Brackets within strings don't count.
+// Moves to the end of a string in a JSON text. A quotation mark after a backslash doesn't end the string.
+static void skipString (juce::String::CharPointerType& text, juce::juce_wchar quotationMark)
+{
+    while (! text.isEmpty())
+    {
+        const auto letter = text.getAndAdvance();
+        if (letter == quotationMark)
+            return;
+        if (letter == '\\' && ! text.isEmpty())
+            ++text;
+    }
+}
+
+// Whether a JSON text has so many arrays and objects within one another that reading it would crash the program.
 static bool isTooDeep (const juce::String& json)
 {
     constexpr int deepest = 200;
-    constexpr juce::juce_wchar none = 0;
     int depth = 0;
-    auto openQuote = none;                               // the quotation mark at the beginning of the present string
-    for (auto next = json.getCharPointer(); ! next.isEmpty() && depth <= deepest;)
+    for (auto text = json.getCharPointer(); ! text.isEmpty() && depth <= deepest;)
     {
-        const auto letter = next.getAndAdvance();
-        if (openQuote != none)
-        {
-            const bool isNextLetterEscaped = letter == '\\' && ! next.isEmpty();
-            if (isNextLetterEscaped)
-                ++next;
-            else if (letter == openQuote)
-                openQuote = none;
-        }
-        else if (letter == '"' || letter == '\'')
-            openQuote = letter;
+        const auto letter = text.getAndAdvance();
+        if (letter == '"' || letter == '\'')
+            skipString (text, letter);
         else if (letter == '[' || letter == '{')
             ++depth;
         else if (letter == ']' || letter == '}')

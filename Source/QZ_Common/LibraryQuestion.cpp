@@ -13,11 +13,7 @@ void LibraryQuestion::ask (Call newCall)
     askAgain();
 }
 
-void LibraryQuestion::askAgain()
-{
-    forgetFailures();
-    send();
-}
+void LibraryQuestion::askAgain() { forgetFailures(); send(); }
 
 struct LibraryQuestion::Answer
 {
@@ -32,7 +28,7 @@ LibraryQuestion::Answer LibraryQuestion::readAnswer (const std::string& json, dv
     return { content, status != dvex::getter_indicator::failed, json.empty() || ! content.isVoid() };
 }
 
-// Asks the library. Answers to earlier questions are ignored from now on.
+// Asks the library now, not later. If it is asked again before it has answered, only the latest answer counts.
 void LibraryQuestion::send()
 {
     if (! callLibrary)

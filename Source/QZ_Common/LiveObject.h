@@ -67,11 +67,7 @@ private:
         }
     }
 
-    void subscribeLater()
-    {
-        unsubscribe();
-        renewal.schedule();
-    }
+    void subscribeLater() { unsubscribe(); renewal.schedule(); }
 
     std::shared_ptr<Interface> libraryObject;
     std::shared_ptr<Function> onMessage;

@@ -18,17 +18,18 @@ void CMarketingDataBase::arrived (const juce::var& answer)
         listener->dataArrived();
 }
 
-// The answer has a part for each edition that users pay for, a part for registered users, and a part for everybody else.
-juce::var CMarketingDataBase::getPartForUserLevel() const
+// Returns the adverts for the current user. The server numbers them by groups of users.
+juce::var CMarketingDataBase::getAdvertsForUser() const
 {
-    constexpr int partForEverybody = 1, partForRegisteredUsers = 2;
-    const int level = CUserMgr::getInstance()->getUserLevel();
-    int part = partForEverybody;
-    if (level == account_levels::registered)
-        part = partForRegisteredUsers;
-    else if (const int paidEdition = editionOfLevel (level); paidEdition != 0)
-        part = paidEdition;
-    return result[juce::Identifier (juce::String (part))];
+    constexpr int visitors = 1, registeredUsers = 2;
+    const int level = CUserMgr::getInstance()->getUserLevel(), groupOfPayingUsers = editionOfLevel (level);
+    const bool isPayingUser = groupOfPayingUsers != 0;
+    int group = visitors;
+    if (isPayingUser)
+        group = groupOfPayingUsers;
+    else if (level == account_levels::registered)
+        group = registeredUsers;
+    return result[juce::Identifier (juce::String (group))];
 }
 
 CMarketingDataNews::CMarketingDataNews() : CMarketingDataBase (marketing::getMenuBarLink) {}

@@ -16,7 +16,7 @@ public:
 
     void request();                                      // an answer to an earlier call is dropped
     const juce::var& getResult() const { return result; }
-    juce::var getPartForUserLevel() const;               // what is meant for the current user's level
+    juce::var getAdvertsForUser() const;                 // what is meant for the current user's level
 
     Listener* listener = nullptr;
 

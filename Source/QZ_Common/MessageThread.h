@@ -16,13 +16,14 @@ template <typename Object> auto makeWeakReference (Object& object)
 template <typename Receiver, typename Function> auto toMessageThread (Receiver& receiver, Function function)
 {
     const auto sharedFunction = std::make_shared<Function> (std::move (function));
-    return [weakReceiver = makeWeakReference (receiver), sharedFunction] (const auto&... arguments)
+    auto runIfReceiverLives = [weakReceiver = makeWeakReference (receiver), sharedFunction] (const auto&... arguments)
     {
-        juce::MessageManager::callAsync ([weakReceiver, sharedFunction, ...copies = arguments]
-        {
-            if (auto* livingReceiver = weakReceiver.get())
-                (*sharedFunction) (static_cast<Receiver&> (*livingReceiver), copies...);
-        });
+        if (auto* livingReceiver = weakReceiver.get())
+            (*sharedFunction) (static_cast<Receiver&> (*livingReceiver), arguments...);
+    };
+    return [runIfReceiverLives] (const auto&... arguments)
+    {
+        juce::MessageManager::callAsync ([runIfReceiverLives, ...copies = arguments] { runIfReceiverLives (copies...); });
     };
 }
 
@@ -76,13 +77,14 @@ private:
     int latest = 0;
 };
 
-// Returns a function that gives the answer to a new request to the receiver, on the message thread. Answers to earlier requests are ignored.
-template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
+// Returns a function that gives the answer to a new request to the receiver. Answers to earlier requests are ignored.
+template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requestsOfReceiver, Member takeAnswer)
 {
-    const int number = requests.startNew();
-    return toMessageThread (receiver, [&requests, number, takeAnswer] (Receiver& self, const auto&... answer)
+    const int number = requestsOfReceiver.startNew();
+    const auto takeIfLatest = [&requestsOfReceiver, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
     {
-        if (requests.isLatest (number))
-            std::invoke (takeAnswer, self, answer...);
-    });
+        if (requestsOfReceiver.isLatest (number))
+            std::invoke (takeAnswer, livingReceiver, answer...);
+    };
+    return toMessageThread (receiver, takeIfLatest);
 }

@@ -34,29 +34,25 @@ void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu&
         recordedTexts[id] = subMenu.getTextForUsageRecords (itemText);
 }
 
-void CBuryPopupMenu::clear()
-{
-    menu.clear();
-    recordedTexts.clear();
-}
+void CBuryPopupMenu::clear() { menu.clear(); recordedTexts.clear(); }
 
-// The usage records get the text of the chosen item and the menu's owner.
-void CBuryPopupMenu::recordChoice (int chosenId) const
+// Adds the text of the chosen item and the name of the menu's owner to the usage records.
+void CBuryPopupMenu::addToUsageRecords (int chosenId) const
 {
     if (const auto text = recordedTexts.find (chosenId); text != recordedTexts.end())
         reportClick (getTextForUsageRecords (text->second), { ownerName });
 }
 
-// Shows the menu until the user has chosen an item, and returns the id of this item. While another user signs in, no menu opens.
+// Shows the menu, and returns the id of the item that the user chooses, or 0. While another user signs in, no menu opens.
 int CBuryPopupMenu::show()
 {
     constexpr int nothingChosen = 0;
     if (isUserChanging())
         return nothingChosen;
-    const ModalCall cancelledWhenUserChanges ([] { juce::PopupMenu::dismissAllActiveMenus(); });
-    auto shownMenu = *this;                              // this object may be destroyed while its menu is open
-    const int chosenId = shownMenu.menu.showMenu ({});
-    shownMenu.recordChoice (chosenId);
+    const ModalCall closesMenuWhenUserChanges ([] { juce::PopupMenu::dismissAllActiveMenus(); });
+    auto copyThatStaysAlive = *this;
+    const int chosenId = copyThatStaysAlive.menu.showMenu ({});
+    copyThatStaysAlive.addToUsageRecords (chosenId);
     return chosenId;
 }
 
@@ -65,7 +61,7 @@ void CBuryPopupMenu::showAndRecord (const juce::PopupMenu::Options& options, std
 {
     menu.showMenuAsync (options, [shownMenu = *this, onClosed = std::move (onClosed)] (int chosenId)
     {
-        shownMenu.recordChoice (chosenId);
+        shownMenu.addToUsageRecords (chosenId);
         onClosed (chosenId);
     });
 }

@@ -31,7 +31,7 @@ public:
 
 private:
     void showAndRecord (const juce::PopupMenu::Options& options, std::function<void (int id)> onClosed);
-    void recordChoice (int id) const;
+    void addToUsageRecords (int chosenId) const;
     juce::String getTextForUsageRecords (const juce::String& text) const { return textForUsageRecords.isNotEmpty() ? textForUsageRecords : text; }
 
     juce::PopupMenu menu;

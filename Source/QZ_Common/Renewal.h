@@ -33,11 +33,11 @@ public:
         std::erase (scheduledRenewals, this);
     }
 
-    // Calls all scheduled functions now, without the rest of their pauses. Each may cancel others.
+    // Calls all scheduled functions now, not after their pauses. Each call may cancel others.
     static void runAllScheduled()
     {
-        const auto renewals = scheduledRenewals;
-        for (auto* renewal : renewals)
+        const auto allScheduled = scheduledRenewals;
+        for (auto* renewal : allScheduled)
             if (isStillScheduled (renewal))
                 renewal->runNow();
     }

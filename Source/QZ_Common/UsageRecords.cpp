@@ -32,6 +32,8 @@ void setFields (juce::NamedValueSet& record, const juce::String& json)
             record.set (field.name, field.value);
 }
 
+void setStock (juce::NamedValueSet& record, const StockText& stock) { record.set ("code", stock.code); record.set ("name", stock.name); }
+
 void track (const juce::String& event, const juce::NamedValueSet& properties)
 {
     if (auto* analytics = Analytics::getInstance())
@@ -47,11 +49,7 @@ CBuriedPoint::CBuriedPoint (const juce::StringArray& path)
         startPageView (path);
 }
 
-void CBuriedPoint::changePage (const juce::StringArray& path)
-{
-    submitPageView();
-    startPageView (path);
-}
+void CBuriedPoint::changePage (const juce::StringArray& path) { submitPageView(); startPageView (path); }
 
 // The server counts how often a page is opened, and how long it is looked at. The opening is recorded now, the time by submitPageView.
 void CBuriedPoint::startPageView (const juce::StringArray& path)
@@ -146,30 +144,20 @@ void QZBuriedMgr::updatePage (const juce::String& page, const juce::String& json
         setFields (open->fields, json);
 }
 
-void QZBuriedMgr::endPage (const juce::String& page, const juce::String& json)
-{
-    updatePage (page, json);
-    closePage (page);
-}
+void QZBuriedMgr::endPage (const juce::String& page, const juce::String& json) { updatePage (page, json); closePage (page); }
 
 // The usage records of all open pages name this share.
 void QZBuriedMgr::setStockInfo (const StockText& stock)
 {
     for (auto& open : pages)
-    {
-        open.fields.set ("code", stock.code);
-        open.fields.set ("name", stock.name);
-    }
+        setStock (open.fields, stock);
 }
 
 // The usage record of the page names the share that it shows.
 void QZBuriedMgr::setPageStockInfo (const juce::String& page, const StockText& stock)
 {
     if (auto* open = find (page))
-    {
-        open->fields.set ("code", stock.code);
-        open->fields.set ("name", stock.name);
-    }
+        setStock (open->fields, stock);
 }
 
 // The user has opened a share from a list or watch-list group.
@@ -237,7 +225,10 @@ static juce::StringArray readRecords()
     return records;
 }
 
-// Sends the finished records. They stay in their file until the server has taken them.
+// Whether the server has taken the records that were sent to it.
+static bool isAccepted (const juce::var& answer, auto status) { return status != dvex::getter_indicator::failed && readInt (answer, "code") == 200; }
+
+// Sends the records that wait in the file. When the server has taken them, they are deleted from the file.
 void QZBuriedMgr::timerCallback()
 {
     if (isSending)
@@ -247,15 +238,14 @@ void QZBuriedMgr::timerCallback()
         return;
 
     isSending = true;
-    dvex::QZdata_postUsage (("[" + records.joinIntoString (",") + "]").toStdString(),
-                            toMessageThread (*this, [numSent = records.size()]
-                                (QZBuriedMgr& self, const std::string& json, const std::string&, dvex::getter_indicator status)
-                            {
-                                self.isSending = false;
-                                const bool isTaken = status != dvex::getter_indicator::failed && readInt (parseJson (json), "code") == 200;
-                                if (isTaken)
-                                    deleteOldestRecords (numSent);
-                            }));
+    const auto json = "[" + records.joinIntoString (",") + "]";
+    const auto takeAnswer = [this, numSent = records.size()] (auto&, const std::string& answer, const std::string&, auto status)
+    {
+        isSending = false;
+        if (isAccepted (parseJson (answer), status))
+            deleteOldestRecords (numSent);
+    };
+    dvex::QZdata_postUsage (json.toStdString(), toMessageThread (*this, takeAnswer));
 }
 
 void reportPageView (const juce::String& page) { track ("General_PageView", { { "page_name", page } }); }

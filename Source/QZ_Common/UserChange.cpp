@@ -17,8 +17,6 @@
 
 namespace
 {
-constexpr int timeToClose = 10;                          // milliseconds
-
 struct Change
 {
     std::optional<UserRecord> newUser;                   // none: the visitor 游客
@@ -31,11 +29,7 @@ std::optional<Change> pendingChange;
 int numBlockers = 0;
 CallbackList<bool> signInCallbacks;
 
-CallbackList<>& getCallbacks (UserChangeStep step)
-{
-    static CallbackList<> lists[2];
-    return lists[(int) step];
-}
+CallbackList<>& getCallbacks (UserChangeStep step) { static CallbackList<> lists[2]; return lists[(int) step]; }
 
 // All later usage records name the type of the user. The levels 1, 2, 4, 8 and so on belong to the types in the list, in this order.
 void recordUserType()
@@ -84,12 +78,11 @@ void signInOrOut (const Change& change)
     recordUserType();
 }
 
-// Puts the new user in the place of the current one, with his own settings.
+// Signs in another user than before, and loads his settings.
 void switchUser (const Change& change)
 {
-    if (keepsCurrentUser (change))
-        return signInOrOut (change);
-    if (replacesCurrentUser (change))
+    const bool isAnybodySignedIn = CUserMgr::getInstance()->getCurrentUser() != nullptr;
+    if (isAnybodySignedIn)
         getCallbacks (UserChangeStep::endSubscriptions).call();
     signInOrOut (change);
     UserSettings::getInstance()->load();
@@ -102,7 +95,10 @@ void connectVisitor (const Change& change) { if (! change.newUser) connectMarket
 void carryOutPendingChange()
 {
     const auto change = *std::exchange (pendingChange, {});
-    switchUser (change);
+    if (keepsCurrentUser (change))
+        signInOrOut (change);
+    else
+        switchUser (change);
     loadUserData();
     connectVisitor (change);
     tellStatisticsWhoUsesProgram();
@@ -123,14 +119,14 @@ bool mustWaitForWindows() { return replacesCurrentUser (*pendingChange) && (User
 
 void continueUserChange();
 
-// Closes the current user's dialogs and menus, and then changes the user. If he has unsaved work, all this waits until he is done with it.
+// Closes the current user's dialogs and menus, and then changes the user. Nothing happens while he has unsaved work.
 void closeWindowsAndContinue()
 {
-    const bool continuesAfterUnsavedWork = UserChangeBlocker::isActive();
-    if (continuesAfterUnsavedWork)
+    constexpr int millisecondsUntilClosed = 10;
+    if (UserChangeBlocker::isActive())
         return;
     closeDialogsAndMenus();
-    callAfterDelay (timeToClose, &continueUserChange);
+    callAfterDelay (millisecondsUntilClosed, &continueUserChange);
 }
 
 // Connects the program to the market for the new user, and goes on with the change of user, also if there is no connection.

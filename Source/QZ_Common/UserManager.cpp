@@ -60,11 +60,7 @@ UserRecord readUserRecord (const juce::var& data, LoginType loginType)
 
 CUserMgr::CUserMgr() : deviceId (findDeviceId()) { readUserList(); }
 
-CUserMgr::~CUserMgr()
-{
-    finishSecrets();
-    clearSingletonInstance();
-}
+CUserMgr::~CUserMgr() { finishSecrets(); clearSingletonInstance(); }
 
 const UserRecord* CUserMgr::findCurrentUser() const
 {

@@ -81,7 +81,7 @@ CSellComponent::~CSellComponent() = default;
 // The server has told which adverts there are. Pictures that were kept from last time are shown at once, the others are fetched.
 void CSellComponent::dataArrived()
 {
-    for (const auto& advert : readAdverts (data.getPartForUserLevel()))
+    for (const auto& advert : readAdverts (data.getAdvertsForUser()))
     {
         if (advert.image.isValid())
             adverts.push_back (advert);

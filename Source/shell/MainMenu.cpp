@@ -172,7 +172,7 @@ void MainMenuComponent::updateMaximiseButton()
 // The server has sent an advertisement for the menu bar: a link, which depends on the user's level. Without a caption, the link is hidden.
 void MainMenuComponent::dataArrived()
 {
-    const auto link = advertisement.getPartForUserLevel();
+    const auto link = advertisement.getAdvertsForUser();
     if (! link.isObject())
         return;
     const auto caption = readText (link, "name");
