@@ -50,7 +50,7 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
         drawFailure (g, list.getBounds());
 }
 
-// Shows new events. The user still sees the events that he saw before.
+// Shows new events at the top of the list. The user still sees the events that he saw before.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
     const int formerPosition = getScrollPosition();
@@ -58,18 +58,18 @@ void LimitUp_InfoComponent::limitUpDataChanged()
     list.repaint();
     if (isListMissing())
         return;
-    scrollToFormerEvents (formerPosition);
+    scrollBelowNewEvents (formerPosition, latestKnownEvent);
     positionToRestore = 0;
     updateLatestEvent();
     list.selectRow (findRow (data.getStocks(), selectedEvent), withoutScrolling);
 }
 
-// Scrolls to the events that the user saw before new ones came in at the top.
-void LimitUp_InfoComponent::scrollToFormerEvents (int formerPosition)
+// Scrolls to the events that the user saw before new ones came in at the top. At the top of the list, he sees the new ones.
+void LimitUp_InfoComponent::scrollBelowNewEvents (int formerPosition, int formerLatestEvent)
 {
-    const int rowBelowNewEvents = findRow (data.getStocks(), latestKnownEvent);
-    if (formerPosition > 0 && rowBelowNewEvents >= 0)
-        list.getViewport()->setViewPosition (0, formerPosition + rowBelowNewEvents * rowHeight);
+    const int numNewEvents = findRow (data.getStocks(), formerLatestEvent);
+    if (formerPosition > 0 && numNewEvents >= 0)
+        list.getViewport()->setViewPosition (0, formerPosition + numNewEvents * rowHeight);
 }
 
 // Remembers the number of the latest event. If it has become lower, a new day has begun, and no event is selected any longer.

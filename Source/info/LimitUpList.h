@@ -19,7 +19,7 @@ public:
 private:
     void limitUpDataChanged() override;
     int  getScrollPosition() const;
-    void scrollToFormerEvents (int formerPosition);
+    void scrollBelowNewEvents (int formerPosition, int formerLatestEvent);
     void updateLatestEvent();
     bool isListMissing() { return getNumRows() == 0 && data.hasFailed(); }
 

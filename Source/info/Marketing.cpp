@@ -11,7 +11,7 @@ namespace
 class MarketingPopup final : public juce::Component
 {
 public:
-    // Loads adverts, and shows them in a dialog until the user closes it.
+    // Creates a dialog for adverts. It opens when they have been loaded, and is destroyed after the user has closed it.
     MarketingPopup (juce::Component& owner, std::function<void (const juce::String& link)> onLink) : mainWindow (&owner)
     {
         dialogWithAdverts->adverts.onLink = std::move (onLink);

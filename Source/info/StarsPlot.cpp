@@ -15,13 +15,13 @@ constexpr float axisFont = 16.0f, nameFont = 20.0f;
 
 bool isZero (double value) { return std::abs (value) <= std::numeric_limits<double>::epsilon(); }
 
-// How many values are written under the horizontal axis. They have two decimals, so few of them differ if highest and lowest are close.
-int countTicks (double highestMinusLowest)
+// How many values are written under the horizontal axis besides the highest. They have two decimals, so few of them differ if all are close.
+int countTicksBelowHighest (double highestMinusLowest)
 {
-    for (const auto& [limit, count] : { std::pair (0.0001, 1), std::pair (0.002, 2), std::pair (0.004, 3), std::pair (0.01, 4) })
+    for (const auto& [limit, count] : { std::pair (0.0001, 0), std::pair (0.002, 1), std::pair (0.004, 2), std::pair (0.01, 3) })
         if (highestMinusLowest < limit)
             return count;
-    return 6;
+    return 5;
 }
 }
 
@@ -79,13 +79,13 @@ void CStarsXCoord::resized()
 void CStarsXCoord::computeTicks()
 {
     ticks.clear();
-    const bool hasValues = ! isZero (maxValue) || ! isZero (minValue);
-    if (! hasValues)
+    const bool isZeroOnly = isZero (maxValue) && isZero (minValue);
+    if (isZeroOnly)
         return ticks.push_back ({ 0, firstTickX });
     const double span = maxValue - minValue;
-    const int steps = countTicks (span) - 1;
-    for (int i = 0; i < steps; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), firstTickX + i * (lengthInPixels / steps) });
+    const int ticksBelowHighest = countTicksBelowHighest (span);
+    for (int i = 0; i < ticksBelowHighest; ++i)
+        ticks.push_back ({ minValue + i * (span / ticksBelowHighest), firstTickX + i * (lengthInPixels / ticksBelowHighest) });
     ticks.push_back ({ maxValue, firstTickX + lengthInPixels });
 }
 

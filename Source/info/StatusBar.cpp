@@ -132,12 +132,12 @@ void StatusComponent::refreshClock()
     clockText = text;
 }
 
-// Numbers the minutes since the program started. After a week, the numbers begin with 0 again.
+// Numbers the minute that has just ended. The first one since the program started is 0, and after 10080 the numbers begin with 0 again.
 static int getNumberOfMinute (int secondsSinceStart)
 {
-    constexpr int highestNumber = 7 * 24 * 60;
-    const int earlierMinutes = secondsSinceStart / 60 - 1;
-    return earlierMinutes % (highestNumber + 1);
+    constexpr int numbersInUse = 10081;
+    const int minutesBeforeThisOne = secondsSinceStart / 60 - 1;
+    return minutesBeforeThisOne % numbersInUse;
 }
 
 // Refreshes the clock each second, and reports the end of each minute.

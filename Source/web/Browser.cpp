@@ -132,11 +132,7 @@ struct CCefBrowser::EmbeddedPage final : juce::XEmbedComponent
     void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }
 };
 
-CCefBrowser::CCefBrowser (uint32_t browserId) : BaseBrowser (browserId)
-{
-    setOpaque (true);
-    CWebComponentMgr::getInstance()->addBrowser (*this);
-}
+CCefBrowser::CCefBrowser (uint32_t browserId) : BaseBrowser (browserId) { setOpaque (true); CWebComponentMgr::getInstance()->addBrowser (*this); }
 
 CCefBrowser::~CCefBrowser()
 {
@@ -175,15 +171,15 @@ void CCefBrowser::sendBytes (const std::string& message)
         startTimer (timeUntilSendingAgain);
 }
 
-// Handles what the program that shows the page has sent, and replaces this program if it has ended.
+// Handles what the program that shows the page has sent. If that program has ended, another one is started.
 void CCefBrowser::readHostMessages()
 {
     const juce::WeakReference<Host> sender (host.get());
     std::vector<platform::ChannelMessage> messages;
-    const bool isRunning = sender->process->channel.receive (messages);
+    const bool hasSenderEnded = ! sender->process->channel.receive (messages);
     deliverMessages (messages, this);
     const bool hasMessageClosedPage = sender == nullptr;
-    if (! isRunning && ! hasMessageClosedPage)
+    if (hasSenderEnded && ! hasMessageClosedPage)
         replaceHost();
 }
 
@@ -292,6 +288,13 @@ void CCefBrowser::returnVideoToPage()
         send ("qzFilmInPage");
 }
 
+// The path that a server gets. What follows a # in an address is for the page only.
+static std::string getPathForServer (const std::string& pathInAddress)
+{
+    const auto path = pathInAddress.substr (0, pathInAddress.find ('#'));
+    return path.empty() ? "/" : path;
+}
+
 // Fetches a file for the web page. The request holds a number, which the answer repeats, and an address: "12;https://web.tarnwick.test/rank".
 void CCefBrowser::fetchFile (const juce::String& request)
 {
@@ -300,12 +303,12 @@ void CCefBrowser::fetchFile (const juce::String& request)
     const auto address = browser_host::parseAddress (url.toStdString());
     if (host == nullptr || ! browser_host::isSimulatedHost (address.host))
         return sendBytes ("qzFetched=" + number + noSuchFile);
-    const auto path = address.pathAndQuery.substr (0, address.pathAndQuery.find ('#'));
-    const auto sendAnswer = [this, url, number] (Host&, const std::string& content, const std::string&, dvex::getter_indicator status)
+    const auto sendAnswer = [this, url, number] (auto&, const std::string& content, const std::string&, auto status)
     {
-        sendFile (url, number, content, status == dvex::getter_indicator::data);
+        const bool exists = status == dvex::getter_indicator::data;
+        sendFile (url, number, content, exists);
     };
-    dvex::QZdata_get ("https://" + address.host, 443, path.empty() ? "/" : path, toMessageThread (*host, sendAnswer));
+    dvex::QZdata_get ("https://" + address.host, 443, getPathForServer (address.pathAndQuery), toMessageThread (*host, sendAnswer));
 }
 
 // Sends the web page a file that it has asked for, or tells it that there is no such file.
@@ -354,10 +357,7 @@ void CCefBrowser::sendPageCommand (const juce::String& command)
     send (command);
 }
 
-bool CCefBrowser::isHostHanging() const
-{
-    return waitingForPageSince && juce::Time::getMillisecondCounter() - *waitingForPageSince > longestSilence;
-}
+bool CCefBrowser::isHostHanging() const { return waitingForPageSince && juce::Time::getMillisecondCounter() - *waitingForPageSince > longestSilence; }
 
 void CCefBrowser::reload()
 {
@@ -367,12 +367,12 @@ void CCefBrowser::reload()
         show (pageCommand);
 }
 
-// The next page opens scrolled down by this many pixels. The host has to know that before it loads the page, so it is started here.
+// Sets how far down the next page is scrolled when it opens. The program that shows web pages is started for this, unless it runs.
 void CCefBrowser::setScrollPosition (int pixels)
 {
     scrollPosition = pixels;
-    if (launchHost())
-        send ("qzPlace=" + juce::String (pixels));
+    launchHost();
+    send ("qzPlace=" + juce::String (pixels));
 }
 
 // A browser whose panel has closed is hidden: it forgets its page and waits for the next panel, which makes it visible again.

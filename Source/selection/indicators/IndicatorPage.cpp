@@ -84,10 +84,10 @@ void CFormulaSelectStock::createButtons()
     addChildComponent (activityButton);
 }
 
-CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
+CFormulaSelectStock::~CFormulaSelectStock() { endUsageRecord(); }
 
 // Ends the record of how long the user has looked at the indicator.
-void CFormulaSelectStock::leaveUsagePage()
+void CFormulaSelectStock::endUsageRecord()
 {
     auto* records = UsageRecords::getInstance();
     if (records == nullptr || shownIndicator.isEmpty())
@@ -197,16 +197,20 @@ void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
 // Explains an indicator, and lists the shares that show its signal.
 void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
-    leaveUsagePage();
+    endUsageRecord();
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
     showExplanation();
     historyButton.setEnabled (true);
+    listShares (std::exchange (stateOfLastVisit, {}));
+}
 
-    const auto formerState = std::exchange (stateOfLastVisit, {});
-    conditions.setCommittedChoices (readConditions (formerState));
+// Lists the shares that show the indicator's signal, with the conditions and the order that the user chose on his last visit.
+void CFormulaSelectStock::listShares (const juce::var& lastVisit)
+{
+    conditions.setCommittedChoices (readConditions (lastVisit));
     requestShares();
-    results->getShareList().restoreListState (formerState["List"]);
+    results->getShareList().restoreListState (lastVisit["List"]);
 }
 
 void CFormulaSelectStock::showExplanation()
@@ -219,7 +223,7 @@ void CFormulaSelectStock::showExplanation()
 void CFormulaSelectStock::showNoIndicator()
 {
     stateOfLastVisit = getPageState();
-    leaveUsagePage();
+    endUsageRecord();
     shownIndicator.clear();
     shares.cancelRequest();
     results->clearResults();

@@ -31,12 +31,13 @@ private:
     void showUsableIndicator();
     void showIndicator (const juce::String& indicator);
     void showExplanation();
+    void listShares (const juce::var& lastVisit);
     void showNoIndicator();
     void requestShares();
     SelectStockChoices getChoicesWithRange();
     void restoreDefault();
     void showOrHideActivity();
-    void leaveUsagePage();
+    void endUsageRecord();
 
     const juce::String eventId;                          // of an activity for trial users, to which the page may lead
     std::vector<IndicatorGroup> indicatorGroups;         // all there are, whatever the rights

@@ -83,6 +83,8 @@ juce::String getPresentUserId()
     return user != nullptr ? user->userId : juce::String();
 }
 
+bool isAccepted (const juce::var& answer, auto status) { return status != dvex::getter_indicator::failed && readInt (answer, "code") == 200; }
+
 // What the user is told when the server has refused a change.
 juce::String readReason (const juce::var& answer)
 {
@@ -135,13 +137,18 @@ void SelectStockGroupMgr::loadCombinationsOfUser()
     listChanged.call();
 }
 
+// The feed through which the server tells each change of a user's combinations.
+static std::unique_ptr<JsonFeed> createFeedOfChanges (const std::string& user)
+{
+    return std::make_unique<JsonFeed> ([user] (JsonFeed::Callback callback) { oneKeyCombinations::subscribe (user, std::move (callback)); },
+                                       [user] { oneKeyCombinations::unsubscribe (user); });
+}
+
 // Loads the user's combinations, and follows the changes that he makes on other machines.
 void SelectStockGroupMgr::followServer()
 {
     const auto user = userId.toStdString();
-    const auto subscribe = [user] (JsonFeed::Callback callback) { oneKeyCombinations::subscribe (user, std::move (callback)); };
-    const auto unsubscribe = [user] { oneKeyCombinations::unsubscribe (user); };
-    serverChanges = std::make_unique<JsonFeed> (subscribe, unsubscribe);
+    serverChanges = createFeedOfChanges (user);
     changesCallback = serverChanges->subscribe ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
     resumptionCallback = serverChanges->resumed.subscribe ([this] { reload(); });
     combinationsQuestion.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
@@ -231,19 +238,17 @@ void SelectStockGroupMgr::takeServerChange (const std::string& json)
     listChanged.call();
 }
 
-// Returns a function that takes the server's answer to a change. If the server has accepted the change, the list here is changed, too.
+// Returns a function that takes the server's answer to a change. It changes the list, or tells the user why the server has refused.
 JsonCallback SelectStockGroupMgr::changeWhenAccepted (std::function<void (const juce::var& answer)> changeList, OnRefused onRefused)
 {
-    const auto takeAnswer = [self = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused]
-        (const std::string& json, const std::string&, dvex::getter_indicator status)
+    const auto takeAnswer = [list = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused] (auto& json, auto&, auto status)
     {
         if (getPresentUserId() != userWhoAsked)
             return;
         const auto answer = parseJson (json);
-        const bool isAccepted = status != dvex::getter_indicator::failed && readInt (answer, "code") == 200;
-        if (! isAccepted)
+        if (! isAccepted (answer, status))
             runCallback (onRefused, readReason (answer));
-        else if (self != nullptr)
+        else if (list != nullptr)
             changeList (answer);
     };
     return toMessageThread (takeAnswer);

@@ -46,32 +46,40 @@ juce::StringArray readNames (const juce::var& list)
         names.add (readText (entry, "name"));
     return names;
 }
+
+// The built-in combinations have the ids 20046, 20047 and so on. The window of past results numbers them from 0.
+int getNumberInPastResults (const juce::String& combinationId) { return combinationId.getIntValue() - 20046; }
 }
 
-// The sidebar lists combinations of conditions. Its menu opens only after it has handled the click, as the menu can delete the clicked entry.
+// Creates a page with a sidebar that lists combinations of conditions, and with the shares that meet the selected combination.
 CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
 {
     sidebar.entryHeight = entryHeight;
-    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return keepsShownShares || chooseEntry (id); };
-    sidebar.onItemMouse = [this] (const juce::MouseEvent& event)
-    {
-        const auto id = event.eventComponent->getComponentID();
-        if (event.mods.isPopupMenu() && Combination::isOwnEntry (id))
-            callLater (*this, [this, id] { showGroupMenu (id); });
-    };
+    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return isOnlyMarkingEntry || chooseEntry (id); };
+    sidebar.onItemMouse = [this] (auto& click) { if (click.mods.isPopupMenu()) showMenuLater (click.eventComponent->getComponentID()); };
     addAndMakeVisible (sidebar);
-
     createConditions();
+    createShareList();
+    callbacks.push_back (combinations->listChanged.subscribe ([this] { showEntries(); }));
+}
+
+// Shows the menu of a combination that the user has made, after the present click, as the menu can delete what was clicked.
+void CYIJianSanDiao::showMenuLater (const juce::String& id)
+{
+    if (Combination::isOwnEntry (id))
+        callLater (*this, [this, id] { showGroupMenu (id); });
+}
+
+// Creates the list of the shares that meet the conditions.
+void CYIJianSanDiao::createShareList()
+{
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = pageTitle }, ListKind::signalCombination);
     results->offerPastResults ([this]
     {
-        constexpr int idOfFirstCombination = 20046;
-        const int combination = sidebar.getSelectedId().getIntValue() - idOfFirstCombination;
-        return PastResultsSource { .kind = ListKind::signalCombination, .combination = combination };
+        return PastResultsSource { .kind = ListKind::signalCombination, .combination = getNumberInPastResults (sidebar.getSelectedId()) };
     });
     callbacks = results->subscribeTo (shares);
-    callbacks.push_back (combinations->listChanged.subscribe ([this] { showEntries(); }));
 }
 
 // Creates the conditions that the user can combine.
@@ -83,15 +91,14 @@ void CYIJianSanDiao::createConditions()
     conditions.createSTRow();
     conditions.createSaveButton();
     conditions.setSaveButtonVisible (false);
-    conditions.onConfirm = [this]
-    {
-        requestShares();
-        conditions.setSaveButtonVisible (! hasCombinationWith (conditionsOfListedShares));
-    };
+    conditions.onConfirm = [this] { requestShares(); offerToSaveConditions(); };
     conditions.onRestoreDefault = [this] { showSelectedCombination(); };
     conditions.onSaveCombination = [this] { saveCombination (conditions.getChoices()); };
     addAndMakeVisible (conditions);
 }
+
+// Shows a button that saves the conditions of the listed shares as a combination, unless there is one with the same conditions.
+void CYIJianSanDiao::offerToSaveConditions() { conditions.setSaveButtonVisible (! hasCombinationWith (conditionsOfListedShares)); }
 
 // The usage records learn that the user has left the page, and which share he looked at last.
 CYIJianSanDiao::~CYIJianSanDiao()
@@ -120,7 +127,7 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
 
 void CYIJianSanDiao::restoreState (const juce::var& state)
 {
-    entryToSelectLater = readText (state, "curId");
+    entryOfLastVisit = readText (state, "curId");
     conditions.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
                                       .includeST = readBool (state, "hasST") });
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
@@ -160,17 +167,18 @@ void CYIJianSanDiao::showEntries()
     showOrHideControls();
 }
 
-// Selects the entry that was selected on the user's last visit. If the sidebar doesn't have it yet, it is selected later.
+// Selects the entry that was selected on the user's last visit, and forgets it then. It is also forgotten if it can't come any more.
 void CYIJianSanDiao::selectEntryOfLastVisit()
 {
-    if (sidebar.findItem (entryToSelectLater) >= 0 && isUsable (entryToSelectLater))
-        markEntry (entryToSelectLater);
-    else if (! mayComeLater (entryToSelectLater))
-        entryToSelectLater.clear();
+    const bool canBeSelected = sidebar.findItem (entryOfLastVisit) >= 0 && isUsable (entryOfLastVisit);
+    if (canBeSelected)
+        markEntry (entryOfLastVisit);
+    if (canBeSelected || ! mayComeLater (entryOfLastVisit))
+        entryOfLastVisit.clear();
 }
 
 // The entry that the user has chosen, now or on his last visit. Empty: he has chosen none.
-juce::String CYIJianSanDiao::getChosenEntry() const { return entryToSelectLater.isNotEmpty() ? entryToSelectLater : sidebar.getSelectedId(); }
+juce::String CYIJianSanDiao::getChosenEntry() const { return entryOfLastVisit.isNotEmpty() ? entryOfLastVisit : sidebar.getSelectedId(); }
 
 // Whether the server may yet add this entry to the sidebar.
 bool CYIJianSanDiao::mayComeLater (const juce::String& id) const
@@ -192,10 +200,9 @@ void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (
 // Selects an entry in the sidebar, but leaves the conditions and the listed shares as they are.
 void CYIJianSanDiao::markEntry (const juce::String& id)
 {
-    keepsShownShares = true;
+    isOnlyMarkingEntry = true;
     selectEntry (id);
-    keepsShownShares = false;
-    entryToSelectLater.clear();
+    isOnlyMarkingEntry = false;
 }
 
 // Shows the combination that the user has chosen. False: he has no right to it.
@@ -203,7 +210,7 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& id)
 {
     if (! combinations->find (id) || ! isUsable (id))
         return false;
-    entryToSelectLater.clear();
+    entryOfLastVisit.clear();
     showSelectedCombination();
     showOrHideControls();
     return true;
@@ -328,6 +335,7 @@ void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, cons
 void CYIJianSanDiao::selectNewCombination (const juce::String& entry)
 {
     markEntry (entry);
+    entryOfLastVisit.clear();
     conditions.setSaveButtonVisible (false);
     if (conditionsOfListedShares != conditions.getChoices())
         showSelectedCombination();

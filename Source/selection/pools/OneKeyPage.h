@@ -24,7 +24,10 @@ public:
 
 private:
     BaseComponent* getMainInnerPanel() const override { return results; }
+    void showMenuLater (const juce::String& id);
     void createConditions();
+    void offerToSaveConditions();
+    void createShareList();
     void restoreState (const juce::var& state);
     void showEntries();
     void selectEntryOfLastVisit();
@@ -57,7 +60,7 @@ private:
     CExtendSelectStockResult* results = nullptr;
     PoolData shares { Pool::signalCombination };
     SelectStockChoices conditionsOfListedShares;         // the user may have chosen others since
-    juce::String entryToSelectLater;                     // was selected on the last visit, and will be again once the sidebar has it
-    bool keepsShownShares = false;                       // while an entry is selected whose shares are listed already
+    juce::String entryOfLastVisit;                       // selected again once the sidebar has it; empty from then on
+    bool isOnlyMarkingEntry = false;                     // while an entry is selected whose shares are listed already
     std::vector<CallbackHandle> callbacks;
 };

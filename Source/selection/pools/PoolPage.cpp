@@ -48,6 +48,7 @@ constexpr PlainColumn plainColumns[] =
 
 constexpr int pastResultsWidth = 160, lineWidth = 1;
 constexpr bool fromTop = true;
+const juce::Colour orange (0xffff802b);
 
 // Finds a list of the shares that funds hold, by its title. Null: there is none.
 const PoolStyle* findFundList (const juce::String& title)
@@ -91,7 +92,7 @@ std::set<Day> getPaperDays (const std::vector<juce::var>& records)
 
 const PoolStyle& findPoolStyle (Pool pool) { return *findRow (styles, &PoolStyle::pool, pool); }
 
-// A page with the shares of one pool. Above them are an introduction and conditions, if the pool has these.
+// Creates a page that lists the shares of one pool.
 PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : BaseComponent (context), style (itsStyle)
 {
     if (style.strategy.isNotEmpty())
@@ -101,22 +102,22 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
     }
     if (style.conditions != Conditions::none)
         createConditions();
-
-    results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = style.title }, style.listKind);
+    createShareList();
     if (style.hasPastResults())
         offerPastResults();
+}
 
+// Creates the list of the pool's shares.
+void PoolPage::createShareList()
+{
+    results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = style.title }, style.listKind);
     auto& shareList = results->getShareList();
     shareList.getModel().valueProvider = [this] (auto& code, auto& columnKey, auto& cell) { return fillCell (code, columnKey, cell); };
     shareList.doubleClickHook = [this] (auto& code, auto& columnKey) { return openClickedPaper (code, columnKey); };
-    shareList.codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
-    {
-        const juce::Colour orange (0xffff802b);
-        const bool isBoughtByFunds = readInt (findRecord (code.toStdString()), "zjjmQc") > 0;
-        if (isBoughtByFunds)
-            colour = orange;
-    };
+    shareList.codeColourHook = [this] (auto& code, auto& colour) { if (isBoughtByFunds (code)) colour = orange; };
 }
+
+bool PoolPage::isBoughtByFunds (const juce::String& code) const { return readInt (findRecord (code.toStdString()), "zjjmQc") > 0; }
 
 // Adds a button that shows how the shares of the pool did in the past.
 void PoolPage::offerPastResults()

@@ -39,6 +39,8 @@ public:
 
 private:
     BaseComponent* getMainInnerPanel() const override { return results; }
+    void createShareList();
+    bool isBoughtByFunds (const juce::String& code) const;
     void createConditions();
     void createFurtherConditions();
     void offerPastResults();
