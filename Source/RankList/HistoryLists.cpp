@@ -91,7 +91,7 @@ void CBlockListComponent::applyLayoutParams (const juce::var& settings)
     CQuotationWithHistory::applyLayoutParams (settings);
     if (tabBar != nullptr)
         tabBar->reportsClicksOnCurrentTab = true;        // after a failure, such a click asks for the list again
-    showInitialBlock();
+    showInitialList();
 }
 
 // A click on the current tab does nothing, unless its list couldn't be had: then it's asked for again.
@@ -150,7 +150,7 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationWithHistory::applyLayoutParams (settings);
     if (! model->getRequest().blockId.empty())
-        showInitialBlock();
+        showInitialList();
 }
 
 // Lists the members of a sector that the user has chosen in another panel.

@@ -20,7 +20,7 @@ std::vector<std::string> sortLikeRows (const std::vector<std::string>& codes, co
 
 std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
 
-// Lists the shares that a search has found. If the user comes back to the page, the list scrolls to where he left it.
+// Lists the shares that a search has found, at the place where the user left the list. They are sorted as soon as their order is known.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
     const auto formerPlace = takePlaceAmong (codes);
@@ -142,20 +142,18 @@ bool CQuotationViewWithResult::isNewOrderRequested() const
 {
     if (sortedBlock == nullptr)
         return false;
-    const auto& requested = sortedBlock->members->getRequest();
-    const auto& chosen = model->getRequest();
-    return requested.sortField == chosen.sortField && requested.descending == chosen.descending;
+    const auto &chosenOrder = model->getRequest(), &requestedOrder = sortedBlock->members->getRequest();
+    return requestedOrder.sortField == chosenOrder.sortField && requestedOrder.descending == chosenOrder.descending;
 }
 
-// Requests a whole sector or market in the order that the user has chosen. As soon as it arrives, this list takes over its order.
+// Requests the order that the user has chosen from the market data library, which only sorts whole sectors or markets.
 void CQuotationViewWithResult::requestNewOrder()
 {
     if (isNewOrderRequested())
         return sortedBlock->members->reload();
-    const auto& chosen = model->getRequest();
+    const auto& order = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
-    sortedBlock->members->setActive (isVisible());
-    sortedBlock->members->request ({ .blockId = blockToSortLike.toStdString(), .sortField = chosen.sortField, .descending = chosen.descending });
+    sortedBlock->members->request ({ .blockId = blockToSortLike.toStdString(), .sortField = order.sortField, .descending = order.descending });
 }
 
 // Lists securities in the order in which they stand in the sorted block. Those that it lacks follow.

@@ -56,7 +56,7 @@ void CQuotationViewBase::applyListSettings (const juce::var& settings)
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
-    rowToSelectOnArrival = selectsFirstRow ? 0 : noRow;
+    rowToSelectWhenLoaded = selectsFirstRow ? 0 : noRow;
     table.getView().freezeColumns (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
 }
@@ -93,26 +93,22 @@ void CQuotationViewBase::onLoginChanged()
     refreshRowsAndSelection();
 }
 
-void CQuotationViewBase::reloadData()
-{
-    model->reload();
-    updateVisibleRows();
-}
+void CQuotationViewBase::reloadData() { model->reload(); updateVisibleRows(); }
 
 juce::var CQuotationViewBase::getPageState() const
 {
     return model->getRequest().blockId.empty() ? juce::var() : makeObject ({ { "List", getListState() } });
 }
 
-// Where the user has scrolled to in the list, and which share he has selected.
+// The place in the list to which the user returns when he comes back to the page.
 CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 {
     if (willRestorePlace())
         return placeToRestore;
-    const auto visibleRows = table.getView().getVisibleRange();
+    const int firstVisibleRow = table.getView().getVisibleRange().getStart();
     const int selectedRow = table.getView().getSelectedRow();
-    const bool isSelectionOutOfSight = selectedRow != noRow && ! visibleRows.contains (selectedRow);
-    return { model->getRequest().blockId, getCodeSelectedByUser(), visibleRows.getStart(), isSelectionOutOfSight };
+    return { .blockId = model->getRequest().blockId, .code = getCodeSelectedByUser(), .firstRow = firstVisibleRow,
+             .isSelectionOutOfSight = isOutOfSight (selectedRow) };
 }
 
 // True until the list has gone back to where the user left it.
@@ -172,7 +168,7 @@ CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::str
 }
 
 // Lists a block, such as a sector, at the place where the user left it.
-void CQuotationViewBase::showBlockAtFormerPlace (const juce::String& blockId, int rowToSelect)
+void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& blockId, int rowToSelect)
 {
     const auto formerPlace = takePlaceToRestore (toStd (toBlockId (blockId)));
     setBlock (blockId, formerPlace.code, rowToSelect);
@@ -183,7 +179,7 @@ void CQuotationViewBase::showBlockAtFormerPlace (const juce::String& blockId, in
 void CQuotationViewBase::restorePlace (const Place& place)
 {
     if (place.isSelectionOutOfSight)
-        scrollsToSelectionOnArrival = false;
+        mustScrollToSelection = false;
     table.getView().scrollToRow (place.firstRow);
     if (place.code.isNotEmpty())
         showInLinkedPanels (place.code);
@@ -258,19 +254,15 @@ void CQuotationViewBase::showFailuresOf (LibraryQuestion& question)
 
 bool CQuotationViewBase::hasFailed() const { return model->hasFailed() || std::ranges::any_of (questions, &LibraryQuestion::hasFailed); }
 
-void CQuotationViewBase::setEmptyNotice (const juce::String& text)
-{
-    emptyNotice = text;
-    setRowCount (model->getNumRows());
-}
+void CQuotationViewBase::setEmptyNotice (const juce::String& text) { emptyNotice = text; setRowCount (model->getNumRows()); }
 
 // Scrolls to the top, for a new list. As soon as its rows arrive, the security codeToSelect is selected, or else the row rowToSelect.
 void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowToSelect)
 {
     lastSelectedCode = codeToSelect;
     selectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
-    rowToSelectOnArrival = rowToSelect;
-    scrollsToSelectionOnArrival = codeToSelect.isNotEmpty();
+    rowToSelectWhenLoaded = rowToSelect;
+    mustScrollToSelection = codeToSelect.isNotEmpty();
     table.getView().restoreSelection ({}, noRow);
     table.getView().scrollToRow (0);
 }
@@ -285,11 +277,7 @@ void CQuotationViewBase::refreshRows()
             fillRow (row);
 }
 
-void CQuotationViewBase::refreshRowsAndSelection()
-{
-    refreshRows();
-    selectAgain();
-}
+void CQuotationViewBase::refreshRowsAndSelection() { refreshRows(); selectAgain(); }
 
 // Fills the rows that have come into sight after the user has scrolled, and empties those that he no longer sees.
 void CQuotationViewBase::visibleRangeChanged (int first, int end)
@@ -347,11 +335,7 @@ void CQuotationViewBase::updateVisibleRows()
         fillRow (row);
 }
 
-void CQuotationViewBase::refreshProvidedValues()
-{
-    model->sortByNewProvidedValues();
-    updateVisibleRows();
-}
+void CQuotationViewBase::refreshProvidedValues() { model->sortByNewProvidedValues(); updateVisibleRows(); }
 
 void CQuotationViewBase::financialsArrived (const std::vector<std::string>& codes)
 {
@@ -374,7 +358,7 @@ void CQuotationViewBase::deselect()
 {
     lastSelectedCode = {};
     selectedCodes.clear();
-    rowToSelectOnArrival = noRow;
+    rowToSelectWhenLoaded = noRow;
     table.getView().restoreSelection ({}, noRow);
 }
 
@@ -382,9 +366,9 @@ void CQuotationViewBase::deselect()
 void CQuotationViewBase::selectAgain()
 {
     if (selectedCodes.isEmpty())
-        return selectRowOnArrival();
+        return selectRowWhenLoaded();
     const int row = model->rowOfCode (toStd (lastSelectedCode));
-    if (row != noRow && scrollsToSelectionOnArrival)
+    if (row != noRow && mustScrollToSelection)
         selectRowAndScrollThere (row);
     else
         restoreSelection (row);
@@ -401,13 +385,13 @@ void CQuotationViewBase::restoreSelection (int currentRow)
     table.getView().restoreSelection (onlyThisRow, currentRow);
 }
 
-// Selects several rows again after they have moved. If the current row has left the list, the first selected row becomes the current one.
+// Selects several securities again in their new rows. The arrow keys go on from the current row, and a choice with Shift from its anchor.
 void CQuotationViewBase::restoreSeveralRows (int currentRow)
 {
     const auto selectedRows = findRowsOf (selectedCodes);
+    const int shiftAnchorRow = model->rowOfCode (toStd (shiftAnchorCode));
     if (currentRow == noRow && ! selectedRows.isEmpty())
         currentRow = selectedRows[0];
-    const int shiftAnchorRow = model->rowOfCode (toStd (shiftAnchorCode));
     table.getView().restoreSelection (selectedRows, currentRow, shiftAnchorRow);
 }
 
@@ -422,14 +406,14 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
     return rows;
 }
 
-// Selects the first row as soon as it has loaded, or the row that the user has clicked meanwhile.
-void CQuotationViewBase::selectRowOnArrival()
+// Selects a row as soon as it has loaded: the first one, or the one that the user has clicked meanwhile.
+void CQuotationViewBase::selectRowWhenLoaded()
 {
-    if (! hasLoaded (rowToSelectOnArrival))
+    if (! hasLoaded (rowToSelectWhenLoaded))
         return;
-    const bool wasClicked = hasUserClickedRow();
-    selectRowWithoutScrolling (rowToSelectOnArrival);
-    isSelectedByUser = wasClicked;
+    const bool hasUserClickedRow = ! table.getSelectedRows().isEmpty();
+    selectRowWithoutScrolling (rowToSelectWhenLoaded);
+    isSelectedByUser = hasUserClickedRow;
 }
 
 void CQuotationViewBase::rowsRemoved()
@@ -471,8 +455,8 @@ void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 {
     lastSelectedCode = code;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    rowToSelectOnArrival = code.isEmpty() ? row : noRow;
-    scrollsToSelectionOnArrival = false;
+    rowToSelectWhenLoaded = code.isEmpty() ? row : noRow;
+    mustScrollToSelection = false;
     isSelectedByUser = true;
 }
 
@@ -529,11 +513,7 @@ ComponentParams CQuotationViewBase::makeStockParams (const juce::String& code) c
     return { .code = code, .sourceLinkage = juce::String (model->getRequest().blockId), .stockList = getAllCodes() };
 }
 
-const ComponentParams& CQuotationViewBase::getComponentParams()
-{
-    params = makeStockParams (getStockCode());
-    return params;
-}
+const ComponentParams& CQuotationViewBase::getComponentParams() { params = makeStockParams (getStockCode()); return params; }
 
 // After a click on a security that was selected already, the linked panels show it again, as they may have changed to another security meanwhile.
 void CQuotationViewBase::cellClicked (int, int)
@@ -605,30 +585,36 @@ juce::String CQuotationViewBase::findShareToOpen() const
 bool CQuotationViewBase::willSelectShare() const
 {
     const bool hasRows = model->getNumRows() > 0;
-    return hasRows ? rowToSelectOnArrival != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+    return hasRows ? rowToSelectWhenLoaded != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
 }
 
 bool CQuotationViewBase::selectPreviousTab() { return tabBar != nullptr && tabBar->selectPreviousTab(); }
 
-// Opens the selected share, or puts it into a watch list, when the user presses a key for that.
-bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
+// Whether a key opens the selected share, or puts it into a watch list or takes it out.
+static bool isForSelectedShare (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
+    const auto keys = { Key::returnKey, Key::F5Key, Key::F10Key, Key::insertKey, Key::deleteKey };
+    return ! key.getModifiers().isAnyModifierKeyDown() && std::ranges::find (keys, key.getKeyCode()) != keys.end();
+}
+
+// Opens the selected share, or changes a watch list, when the user presses a key for that. Other keys are for the table or the tabs.
+bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
+{
     const int code = key.getKeyCode();
-    if (code == Key::escapeKey)
+    if (code == juce::KeyPress::escapeKey)
         return table.keyPressed (key) || selectPreviousTab();
-    const bool opensShare = code == Key::returnKey || code == Key::F5Key || code == Key::F10Key;
-    const bool changesWatchList = code == Key::insertKey || code == Key::deleteKey;
-    if (key.getModifiers().isAnyModifierKeyDown() || ! (opensShare || changesWatchList))
+    if (! isForSelectedShare (key))
         return table.keyPressed (key);
     if (masked)
         return true;                                     // Stars hide which share is selected.
-    if (changesWatchList)
-        return changeWatchListByKey (code);
-    if (code == Key::F10Key)
+    if (code == juce::KeyPress::returnKey)
+        return table.keyPressed (key) || openSelected();
+    if (code == juce::KeyPress::F5Key)
+        return openSelected();
+    if (code == juce::KeyPress::F10Key)
         return openProfileOfSelected();
-    const bool hasTableOpenedRow = code == Key::returnKey && table.keyPressed (key);
-    return hasTableOpenedRow || openSelected();
+    return changeWatchListByKey (code);
 }
 
 // Insert puts the selected shares into a watch list, and Delete takes them out.
@@ -716,8 +702,4 @@ void CQuotationViewBase::placeTable (juce::Rectangle<int> area)
     table.setBounds (area);
 }
 
-void CQuotationViewBase::lookAndFeelChanged()
-{
-    cells.loadColours (*this);
-    updateVisibleRows();
-}
+void CQuotationViewBase::lookAndFeelChanged() { cells.loadColours (*this); updateVisibleRows(); }

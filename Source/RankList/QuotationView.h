@@ -126,8 +126,8 @@ protected:
     void selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection);
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
-    void showInitialBlock() { showBlockAtFormerPlace (juce::String (model->getRequest().blockId), rowToSelectOnArrival); } // or of the last visit
-    void showBlockAtFormerPlace (const juce::String& blockId, int rowToSelect = 0);
+    void showInitialList() { showBlockAsUserLeftIt (juce::String (model->getRequest().blockId), rowToSelectWhenLoaded); } // or of the last visit
+    void showBlockAsUserLeftIt (const juce::String& blockId, int rowToSelect = 0);
     void selectTabOfList();
     void setNextOrder (int field, bool descending);
     int  findSortColumn() const;
@@ -138,8 +138,8 @@ protected:
     juce::String lastSelectedCode;                                               // the last one that the linked panels were told
     juce::StringArray selectedCodes;
     juce::String shiftAnchorCode;                                                // where a choice with Shift begins
-    bool scrollsToSelectionOnArrival = false;
-    int  rowToSelectOnArrival = 0;                                               // if there is no lastSelectedCode
+    bool mustScrollToSelection = false;
+    int  rowToSelectWhenLoaded = 0;                                              // if there is no lastSelectedCode
     int  tableType = 0;
     int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
     int  gap = 1;                                                                // between the table and its label or tabs
@@ -159,6 +159,7 @@ private:
     void applyListSettings (const juce::var& settings);
     Place getPlace() const;
     bool willRestorePlace() const;
+    bool isOutOfSight (int row) const { return row != noRow && ! table.getView().getVisibleRange().contains (row); }
     juce::String getCodeSelectedByUser() const { return isSelectedByUser ? lastSelectedCode : juce::String(); }
     bool hasLoaded (int row) const { return model->getRow (row) != nullptr; }
     bool hasLoadingFailed() const { return ! hasLoaded (0) && hasFailed(); }
@@ -169,8 +170,7 @@ private:
     bool isFilled (int row) const { return filledRows.contains (row) && showsRightSecurity (row); }
     bool showsRightSecurity (int row) const;
     void selectAgain();
-    void selectRowOnArrival();
-    bool hasUserClickedRow() const { return ! table.getSelectedRows().isEmpty(); }      // before any row was selected for him
+    void selectRowWhenLoaded();
     void restoreSelection (int currentRow);
     void restoreSeveralRows (int currentRow);
     void rememberSelection (int row, const juce::String& code);
@@ -219,7 +219,7 @@ public:
 private:
     struct SortedBlock : ns_quote::CQuotationData::Listener
     {
-        explicit SortedBlock (CQuotationViewWithResult& view) : result (view) { members->listener = this; }
+        explicit SortedBlock (CQuotationViewWithResult& view) : result (view) { members->listener = this; members->setActive (view.isVisible()); }
         void listChanged() override { result.showInNewOrder (result.getCodes()); }
         void failedOrRecovered() override { result.failedOrRecovered(); }
 

@@ -84,17 +84,18 @@ void CRankComponent::showChosenPeriod (stTableColumn& lastColumn)
     periodBox.setSelectedId (period->minutes, juce::dontSendNotification);
 }
 
-// Ranks the shares by their change over the number of minutes that the user has chosen.
+// Empties the ranking, and ranks the shares anew by their change over the number of minutes that the user has chosen.
 void CRankComponent::periodChosen()
 {
+    const auto presentOrder = model->getRequest();
     const auto* period = findRow (periods, &Period::minutes, periodBox.getSelectedId());
-    if (period == nullptr || period->field == model->getRequest().sortField)
+    if (period == nullptr || period->field == presentOrder.sortField)
         return;
-    setNextOrder (period->field, model->getRequest().descending);
+    setNextOrder (period->field, presentOrder.descending);
     renewColumns();
     model->reset();
-    const bool hadSelection = lastSelectedCode.isNotEmpty();
-    setBlock (juce::String (model->getRequest().blockId), {}, hadSelection ? firstRow : noRow);
+    const int rowToSelect = lastSelectedCode.isEmpty() ? noRow : firstRow;
+    setBlock (juce::String (presentOrder.blockId), {}, rowToSelect);
 }
 
 void CRankComponent::lookAndFeelChanged()
@@ -204,14 +205,17 @@ juce::var CRankListComponent::getPageState() const
 
 void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id)); }
 
-// Ranks the shares of this block in all lists. One of the lists also selects a share.
+// Ranks the shares of a sector or market in all lists. In one of the lists, the first share is selected.
 void CRankListComponent::setBlockForAll (const juce::String& blockId)
 {
     if (blockId.isEmpty())
         return;
     block = blockId;
     for (size_t i = 0; i < lists.size(); ++i)
-        getRanking (i).showBlockAtFormerPlace (blockId, i == listWithSelection ? firstRow : CQuotationViewBase::noRow);
+    {
+        const int rowToSelect = i == listWithSelection ? firstRow : CQuotationViewBase::noRow;
+        getRanking (i).showBlockAsUserLeftIt (blockId, rowToSelect);
+    }
 }
 
 // Escape goes back to the former tab. All other keys are for the ranking with the selected share.

@@ -12,7 +12,7 @@ public:
     static constexpr int tableTypeOfAllRankings = 5;     // its columns are those of the first ranking, of the second...
     CRankComponent (const PanelContext& context, size_t number);
 
-    using CQuotationViewBase::showBlockAtFormerPlace;
+    using CQuotationViewBase::showBlockAsUserLeftIt;
 
     void prepareTitles (std::vector<stTableColumn>& columns) override;
     void lookAndFeelChanged() override;

@@ -7,12 +7,9 @@
 #include "shell/framework/PageCommands.h"
 #include "widgets/Dialogs.h"
 
-namespace
-{
-constexpr int removeFromResult = 8;                      // id of a menu entry
-constexpr int tableTypeOfRecentStocks = 3;
-const auto homePage = "全景图"_s;
-}
+static constexpr int removeFromResult = 8;               // id of a menu entry
+static constexpr int tableTypeOfRecentStocks = 3;
+static const auto homePage = "全景图"_s;
 
 void CQuotationViewComponent::addMenuItems (PopupMenu& menu, const juce::String& code)
 {
@@ -39,18 +36,18 @@ CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : C
     listRecentSecurities();
 }
 
-// Sorts the list as the user left it, and selects the same share.
+// Shows the list as the user left it: in the same order, and with the same share selected.
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    const auto request = model->getRequest();
-    const auto formerSelection = takePlaceToRestore (request.blockId).code;
+    const auto formerOrder = model->getRequest();
+    const auto formerSelection = takePlaceToRestore (formerOrder.blockId).code;
     if (formerSelection.isNotEmpty())
     {
         selectWhenListChanges (formerSelection);
         showInLinkedPanels (formerSelection);
     }
-    model->sortRows (request.sortField, request.descending);
+    model->sortRows (formerOrder.sortField, formerOrder.descending);
 }
 
 // Keeps the list's order and its selected share, also one that the list has selected by itself. It may not be first when the user comes back.
@@ -72,11 +69,7 @@ void CRecentBrowseComponent::listRecentSecurities()
     model->setStockList (codes);
 }
 
-void CRecentBrowseComponent::reloadData()
-{
-    CQuotationViewBase::reloadData();
-    listRecentSecurities();
-}
+void CRecentBrowseComponent::reloadData() { CQuotationViewBase::reloadData(); listRecentSecurities(); }
 
 // Describes the selected share for other panels. They are also told that it comes from the list of those looked at last.
 const ComponentParams& CRecentBrowseComponent::getComponentParams()

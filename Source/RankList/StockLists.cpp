@@ -19,14 +19,19 @@ bool changesWithTabs (int tableType) { return tableType == 2 || tableType == 27;
 juce::String findTabOfSector (const juce::String& code) { return listKeyOfBlockId (sectorListOfBlock (code)); }
 }
 
-// Lists the shares that the page file names, or those that the user had chosen when he left the page.
+// Shows the list that the page file names, or the one that the user saw last on this page.
 void StockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    showInitialBlock();
-    if (tabBar == nullptr)
-        return;
-    tabBar->reportsClicksOnCurrentTab = true;            // Such a click opens the menu of sectors again.
+    showInitialList();
+    if (tabBar != nullptr)
+        prepareTabs();
+}
+
+// Lets a click on the current tab open its menu of sectors again. If the user comes back to the page, the tab names his sector.
+void StockListComponent::prepareTabs()
+{
+    tabBar->reportsClicksOnCurrentTab = true;
     if (isReopened())
         showSectorOnTab();
     listedTab = tabBar->getCurrentTabName();
@@ -84,24 +89,24 @@ void StockListComponent::openSectorMenu (const TabEvent& tab, v1::eBlockType typ
     });
 }
 
-// Lists the members of a sector, and writes its name on the current tab. An empty code: the user has closed the menu of sectors without a choice.
+// Lists the members of a sector, and writes its name on the current tab. If no sector was chosen, the user comes back to the tab before.
 void StockListComponent::showSector (const juce::String& code)
 {
-    if (isShowing())
-        getTable().getView().grabKeyboardFocus();        // The menu had the keyboard.
+    takeKeyboardFromMenu();
     if (code.isEmpty())
         return undoTabClick();
-    listedTab = tabBar->getCurrentTabName();             // "hangye" for industries, whatever the user reads on the tab
+    listedTab = tabBar->getCurrentTabName();
     lastSectorOfTab[listedTab] = code;
     tabBar->restoreTabTexts();
     tabBar->renameCurrentTab (findName (code));
     setBlock (code);
 }
 
-// Goes back to the tab that was current before the user's click. Its shares are still listed, and don't load again.
+// Goes back to the tab whose shares are still listed. As this list isn't told of it, the shares don't load again.
 void StockListComponent::undoTabClick()
 {
-    if (tabBar->getCurrentTabName() == listedTab)
+    const bool isListedTabCurrent = tabBar->getCurrentTabName() == listedTab;
+    if (isListedTabCurrent)
         return;
     tabBar->setListener (nullptr);
     tabBar->selectPreviousTab();

@@ -20,7 +20,9 @@ protected:
     bool keepsFormerSelection() const { return isReopened() && isPageOpening(); }
 
 private:
+    void prepareTabs();
     void showSectorOnTab();
+    void takeKeyboardFromMenu() { if (isShowing()) getTable().getView().grabKeyboardFocus(); }
     void sectorTabChosen (const TabEvent& tab, v1::eBlockType type);
     void openSectorMenu (const TabEvent& tab, v1::eBlockType type);
     void showSector (const juce::String& code);

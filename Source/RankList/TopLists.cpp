@@ -10,11 +10,8 @@
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
-namespace
-{
-const auto homePage = "全景图"_s;
-constexpr int fixedColumns = TableColumns::visible | TableColumns::resizable;
-}
+static const auto homePage = "全景图"_s;
+static constexpr int fixedColumns = TableColumns::visible | TableColumns::resizable;
 
 // The first few members of the sector, which the market data library keeps in order.
 struct CTopCountComponent::FirstMembers final : ns_quote::CQuotationData::Listener
@@ -47,7 +44,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr)
         tabBar->selectTabByName (sector);
     const auto formerSelection = takePlaceToRestore (sector).code;
-    setBlock (sector, formerSelection, rowToSelectOnArrival);
+    setBlock (sector, formerSelection, rowToSelectWhenLoaded);
 }
 
 // Lists the highest and lowest members of another sector.
@@ -181,19 +178,16 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
 // Makes one of the two lists, as the user left it. Other panels, such as a chart, will show the share that he selects in it.
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
-    const PanelContext listContext { .componentName = getComponentName() + "_" + juce::String (number + 1), .groupName = getGroupName(),
-                                     .stateToRestore = makeObject ({ { "List", formerState } }) };
+    const auto name = getComponentName() + "_" + juce::String (number + 1);
+    const auto stateToRestore = makeObject ({ { "List", formerState } });
+    const auto makePanel = [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); };
     lists[number].followsOtherPanels = false;
-    lists[number].show (listContext, settings, [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
+    lists[number].show ({ .componentName = name, .groupName = getGroupName(), .stateToRestore = stateToRestore }, settings, makePanel);
     showSelectionInOtherPanels (*this, getList (number), [this, number] { deselectOther (number); });
 }
 
 // Takes back the selection in the other list when the user selects a share in this one.
-void BlockTopDoubleComponnet::deselectOther (size_t list)
-{
-    listWithSelection = list;
-    getList (1 - list).deselect();
-}
+void BlockTopDoubleComponnet::deselectOther (size_t list) { listWithSelection = list; getList (1 - list).deselect(); }
 
 juce::var BlockTopDoubleComponnet::getPageState() const
 {

@@ -97,7 +97,7 @@ void CFundFlowView::showMembersOf (const juce::String& blockId)
     if (areAmountsMissing)
         emptyUntilFiguresArrive (blockId);
     else
-        showBlockAtFormerPlace (blockId);
+        showBlockAsUserLeftIt (blockId);
 }
 
 // Lists only these members of the block.
@@ -130,7 +130,7 @@ void CFundFlowView::listInNewOrder()
     else if (model->getNumRows() > 0)
         model->request (request);
     else if (isVisible())
-        showBlockAtFormerPlace (juce::String (request.blockId));
+        showBlockAsUserLeftIt (juce::String (request.blockId));
 }
 
 // A narrow list is scrolled sideways to the amounts by which it is ranked.

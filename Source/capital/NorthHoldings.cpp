@@ -79,5 +79,5 @@ void CNWardFund_TableView::listShares()
     if (isListed)
         return;
     isListed = true;
-    showInitialBlock();
+    showInitialList();
 }

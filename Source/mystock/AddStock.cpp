@@ -237,47 +237,55 @@ void CodeListComponent::placeSearchRow (juce::Rectangle<int> row)
     editor.setBounds (row);
 }
 
+// Writes a text into the middle of an area, with narrower letters if it is too long.
+static void drawCentred (juce::Graphics& g, const juce::String& text, juce::Rectangle<int> area, float fontSize, juce::uint32 colour)
+{
+    g.setColour (juce::Colour (colour));
+    g.setFont (makeYaHeiFont (fontSize));
+    g.drawFittedText (text, area.reduced (5, 0), juce::Justification::centred, 1, 0.8f);
+}
+
+// Tells the user what he can search for.
+static void drawExplanation (juce::Graphics& g, juce::Rectangle<int> area)
+{
+    const auto lines = wrapText (g.getCurrentFont(), "提示：\n\n可搜索内容：股票代码、股票名称简拼、板块"_s, (float) area.getWidth());
+    g.setColour (juce::Colour (hintText));
+    drawLines (g, lines, area, juce::Justification::topLeft);
+}
+
+// Asks the user to upload a picture or a file with a list of shares.
+static void drawUploadRequest (juce::Graphics& g, juce::Rectangle<int> area)
+{
+    const auto pictureArea = area.withTrimmedTop (15).withHeight (95).withSizeKeepingCentre (120, 95);
+    const auto placement = juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize;
+    g.drawImage (findPicture (uploadPicture), pictureArea.toFloat(), placement);
+    drawCentred (g, "选择含股票列表的图片(文件)"_s, area.withTrimmedTop (125).withHeight (30), 21.0f, textColour);
+    drawCentred (g, "只支持常见图片格式、txt和excel的文件格式"_s, area.withTrimmedTop (160).withHeight (30), 18.0f, greyText);
+}
+
+// Draws the frames of the search field and the list, and what the user sees instead of the list or next to it.
 void CodeListComponent::paint (juce::Graphics& g)
 {
+    const auto searchRow = getLocalBounds().reduced (margin).removeFromTop (searchHeight);
+    const auto listFrame = getFrame();
     g.fillAll (juce::Colours::white);
-    g.setColour (juce::Colour (frameColour));
-    g.drawRect (getLocalBounds().reduced (margin).removeFromTop (searchHeight).expanded (1));
-    const auto frame = getFrame();
     g.setColour (juce::Colour (ground));
-    g.fillRect (frame);
+    g.fillRect (listFrame);
     g.setColour (juce::Colour (frameColour));
-    g.drawRect (frame);
+    g.drawRect (listFrame);
+    g.drawRect (searchRow.expanded (1));
 
-    const auto drawCentred = [&] (const juce::String& text, int y, float size, juce::uint32 colour)
-    {
-        g.setColour (juce::Colour (colour));
-        g.setFont (makeYaHeiFont (size));
-        g.drawFittedText (text, frame.getX() + 5, frame.getY() + y, frame.getWidth() - 10, 30, juce::Justification::centred, 1, 0.8f);
-    };
     g.setColour (juce::Colour (greyText));
     g.setFont (makeYaHeiFont (18.0f));
-    switch (state)
-    {
-        case State::explanation:
-            g.setColour (juce::Colour (hintText));
-            drawLines (g, wrapText (makeYaHeiFont (18.0f), "提示：\n\n可搜索内容：股票代码、股票名称简拼、板块"_s, (float) frame.getWidth() - 40.0f), frame.reduced (20),
-                       juce::Justification::topLeft);
-            break;
-        case State::history:
-            drawText (g, "搜索历史"_s, frame.getX() + 8, frame.getY() + 2, 200, 22, juce::Justification::centredLeft);
-            break;
-        case State::upload:
-            if (const auto picture = findPicture (uploadPicture); picture.isValid())
-                g.drawImageWithin (picture, (getWidth() - 120) / 2, frame.getY() + 15, 120, 95,
-                                   juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
-            drawCentred ("选择含股票列表的图片(文件)"_s, 125, 21.0f, textColour);
-            drawCentred ("只支持常见图片格式、txt和excel的文件格式"_s, 160, 18.0f, greyText);
-            break;
-        case State::loading: drawCentred ("识别中"_s, 85, 20.0f, textColour); break;
-        case State::imported:
-            drawText (g, "共导入"_s + juce::String (list.getNumResults()) + "只股票"_s, margin, getHeight() - 44, 250, 30,
-                      juce::Justification::centredLeft);
-            break;
-        case State::search: break;
-    }
+    if (state == State::explanation)
+        drawExplanation (g, listFrame.reduced (20));
+    else if (state == State::history)
+        drawText (g, "搜索历史"_s, listFrame.translated (8, 2).withSize (200, 22), juce::Justification::centredLeft);
+    else if (state == State::upload)
+        drawUploadRequest (g, listFrame);
+    else if (state == State::loading)
+        drawCentred (g, "识别中"_s, listFrame.withTrimmedTop (85).withHeight (30), 20.0f, textColour);
+    else if (state == State::imported)
+        drawText (g, "共导入"_s + juce::String (list.getNumResults()) + "只股票"_s, toggleAllButton.getBounds().withX (margin).withWidth (250),
+                  juce::Justification::centredLeft);
 }

@@ -12,11 +12,8 @@
 
 JUCE_IMPLEMENT_SINGLETON (BatchOperationPanel)
 
-namespace
-{
-constexpr juce::uint32 textColour = 0xff333333, boxColour = 0xffa0a7b9, tickedColour = 0xff2289e7, tickColour = 0xfffafafa;
-constexpr int boxSize = 15, codeX = 25, nameX = 105, rowHeight = 24, buttonColumn = 120;
-}
+static constexpr juce::uint32 textColour = 0xff333333, boxColour = 0xffa0a7b9, tickedColour = 0xff2289e7, tickColour = 0xfffafafa;
+static constexpr int boxSize = 15, codeX = 25, nameX = 105, rowHeight = 24, buttonColumn = 120;
 
 BatchOperationPanel::BatchOperationPanel()
 {

@@ -230,15 +230,15 @@ void ChooseBlockPanel::changeGroups()
             manager->createGroup (GroupName (row.name));
 }
 
-// Gives the groups their new names. If two groups exchange their names, one of them first gets a temporary name.
+// Gives the groups their new names. If groups wait for each other's names, one of them first gets a temporary name.
 void ChooseBlockPanel::renameGroups()
 {
     auto rowsToRename = findRenamedRows();
     while (! rowsToRename.empty())
     {
         const auto waitingRows = renameWherePossible (rowsToRename);
-        const bool areNamesExchanged = waitingRows.size() == rowsToRename.size();
-        if (areNamesExchanged && ! giveTemporaryName (*waitingRows.front()))
+        const bool waitForEachOther = waitingRows == rowsToRename;
+        if (waitForEachOther && ! giveTemporaryName (*waitingRows.front()))
             return;
         rowsToRename = waitingRows;
     }
@@ -254,15 +254,15 @@ std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::findRenamedRows()
     return renamedRows;
 }
 
-// Renames groups, and returns those that have to wait until another of them has given up its name.
+// Gives groups their new names, and returns those that have to wait because another of these groups still has the name.
 std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameWherePossible (const std::vector<Row*>& rowsToRename)
 {
     std::vector<Row*> waitingRows;
     for (auto* row : rowsToRename)
     {
-        const auto result = CMyStockMgr::getInstance()->renameGroup (GroupName (row->currentName), GroupName (row->name));
-        const auto hasThisName = [row] (const Row* other) { return other->currentName.equalsIgnoreCase (row->name); };
-        if (result == WatchListResult::present && std::ranges::any_of (rowsToRename, hasThisName))
+        const GroupName oldName (row->currentName), newName (row->name);
+        const auto result = CMyStockMgr::getInstance()->renameGroup (oldName, newName);
+        if (result == WatchListResult::present && hasGroupNamed (newName, rowsToRename))
             waitingRows.push_back (row);
     }
     return waitingRows;

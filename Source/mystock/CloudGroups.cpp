@@ -10,7 +10,7 @@
 namespace
 {
 const juce::String unsentKey = "MyStockChanges";         // in the user's archive
-constexpr const char *copyOnServerKey = "there", *expectedCopyKey = "sent";      // of each group there
+constexpr const char *stateOnServerKey = "there", *expectedStateKey = "sent";      // of each group there
 
 // Splits the codes of a watch list, which the server joins by commas.
 juce::StringArray splitCodes (const juce::String& text)
@@ -63,7 +63,7 @@ bool CloudGroups::differsFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
     const bool hasSameName = group.onServer.name == group.localName;
-    return localGroup == nullptr || group.mustBeSentAgain || ! hasSameName || group.onServer.codes != localGroup->codes;
+    return localGroup == nullptr || group.wasChangedElsewhereWhileSent || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
 // Restores the user's groups with the changes that weren't sent before the program ended. If there are none, the server has all groups as they are.
@@ -77,13 +77,14 @@ void CloudGroups::restoreUnsentChanges()
         restoreGroup (storedGroup);
 }
 
-// Restores a group, and what the server had of it when the program ended.
+// Restores a group as the user had it when the program ended, as the server had it, and as the server was to have it after the latest change.
 void CloudGroups::restoreGroup (const juce::var& storedGroup)
 {
-    auto& group = addSyncedGroup (readText (storedGroup, "name"), readCopy (storedGroup[copyOnServerKey]));
-    group.expectedOnServer = readCopy (storedGroup[expectedCopyKey]);
+    const auto localName = readText (storedGroup, "name");
+    auto& group = addSyncedGroup (localName, readState (storedGroup[stateOnServerKey]));
+    group.expectedOnServer = readState (storedGroup[expectedStateKey]);
     if (! group.isDeletedHere())
-        localGroups.push_back ({ GroupName (group.localName), splitCodes (readText (storedGroup, "codes")) });
+        localGroups.push_back ({ GroupName (localName), splitCodes (readText (storedGroup, "codes")) });
 }
 
 void CloudGroups::markAllAsSent()
@@ -92,15 +93,15 @@ void CloudGroups::markAllAsSent()
         addSyncedGroup (name.text, { name.text, codes });
 }
 
-// Stores the user's groups in his archive until the server has all his changes.
+// Stores the user's groups in his archive if the server lacks some of his changes. Otherwise, what was stored there is emptied.
 void CloudGroups::storeUnsentChanges()
 {
     auto* archive = UserSettings::getInstance();
-    const auto noGroups = makeObject ({});
+    const auto emptyObject = makeObject ({});
     if (hasUnsentChanges())
         archive->setValue (unsentKey, makeObject ({ { "groups", writeGroups() } }));
     else if (! archive->getValue (unsentKey).isVoid())
-        archive->setValue (unsentKey, noGroups);
+        archive->setValue (unsentKey, emptyObject);
 }
 
 // All groups as they are stored in the user's archive, with those that he has deleted at the end.
@@ -118,14 +119,14 @@ juce::var CloudGroups::writeGroups()
 juce::var CloudGroups::writeGroup (const SyncedGroup& group, const juce::StringArray& localCodes)
 {
     return makeObject ({ { "name", group.localName }, { "codes", localCodes.joinIntoString (",") },
-                         { copyOnServerKey, writeCopy (group.onServer) }, { expectedCopyKey, writeCopy (group.expectedOnServer) } });
+                         { stateOnServerKey, writeState (group.onServer) }, { expectedStateKey, writeState (group.expectedOnServer) } });
 }
 
-CloudGroups::ServerCopy CloudGroups::readCopy (const juce::var& copy) { return { readText (copy, "name"), splitCodes (readText (copy, "codes")) }; }
+CloudGroups::ServerState CloudGroups::readState (const juce::var& json) { return { readText (json, "name"), splitCodes (readText (json, "codes")) }; }
 
-juce::var CloudGroups::writeCopy (const ServerCopy& copy)
+juce::var CloudGroups::writeState (const ServerState& state)
 {
-    return makeObject ({ { "name", copy.name }, { "codes", copy.codes.joinIntoString (",") } });
+    return makeObject ({ { "name", state.name }, { "codes", state.codes.joinIntoString (",") } });
 }
 
 // Subscribes to the server's changes of the watch lists, and asks for all of them.
@@ -145,7 +146,7 @@ void CloudGroups::reconnectLater()
     connectAgain.schedule();
 }
 
-// Forgets what belongs to the present connection. Answers that still arrive from it are ignored.
+// Ends the present connection to the server. An answer that still comes over it is ignored, and counts as lost.
 void CloudGroups::endConnection()
 {
     if (isWaitingForAnswer())
@@ -153,7 +154,7 @@ void CloudGroups::endConnection()
     idBeingSent = noGroup;
     hasServerList = false;
     retryOfRefused.cancel();
-    ++connectionNumber;
+    ignoreEarlierAnswers();
 }
 
 // Makes a callback that passes the server's answer to a function of this class. Answers from an earlier connection are ignored.
@@ -210,28 +211,27 @@ void CloudGroups::checkUnansweredChanges (const juce::NamedValueSet& serverGroup
     forgetGroupsDeletedEverywhere();
 }
 
-// Finds out what the server has of a group after a change that it may or may not have carried out.
-CloudGroups::ServerCopy CloudGroups::findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
+// Finds out whether the server still has the old state of a group, or the new one that was sent to it.
+CloudGroups::ServerState CloudGroups::findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
 {
-    const auto &before = group.onServer, &expected = group.expectedOnServer;
-    const bool stillHasOldName = hasGroup (serverGroups, before.name) && before.name != expected.name;
-    if (stillHasOldName)
-        return before;
-    const bool wasDeleted = ! hasGroup (serverGroups, expected.name);
-    if (wasDeleted)
+    const auto &oldState = group.onServer, &newState = group.expectedOnServer;
+    const bool losesOldName = oldState.name != newState.name;
+    if (losesOldName && hasGroup (serverGroups, oldState.name))
+        return oldState;
+    if (! hasGroup (serverGroups, newState.name))
         return {};
-    const bool hasNewCodes = splitCodes (serverGroups[expected.name].toString()) == expected.codes;
-    return { expected.name, hasNewCodes ? expected.codes : before.codes };
+    const bool hasNewCodes = splitCodes (serverGroups[newState.name].toString()) == newState.codes;
+    return hasNewCodes ? newState : ServerState { newState.name, oldState.codes };
 }
 
-// Takes over a change of a watch list that the server reports.
+// Takes over what another device has changed in a watch list on the server, and sends what the user has changed here.
 void CloudGroups::reportArrived (const std::string& json)
 {
     const auto report = parsePush (json);
     const auto groupName = getNameOfChangedGroup (report.path);
     if (groupName.isEmpty() || willComeWithList (report))
         return;
-    if (mayReportBeOutdated (groupName))
+    if (mustCheckReportOf (groupName))
         readListSoon();
     if (report.kind == NodePush::deleted)
         deleteHere (groupName);
@@ -241,12 +241,12 @@ void CloudGroups::reportArrived (const std::string& json)
     sendChangesToServer();
 }
 
-// Whether the server's report of a group may be older than the latest change from here.
-bool CloudGroups::mayReportBeOutdated (const juce::String& groupName)
+// Whether the server's report of a group has to be checked, as it may be older than the latest change from here.
+bool CloudGroups::mustCheckReportOf (const juce::String& groupName)
 {
     const auto* group = findOnServer (groupName);
-    const bool willBeSentAgain = group != nullptr && isBeingSent (*group);
-    return hasJustSentChange() && ! willBeSentAgain;
+    const bool isNewerStateOnItsWay = group != nullptr && isBeingSent (*group);
+    return hasJustSentChange() && ! isNewerStateOnItsWay;
 }
 
 // Takes over a group from the server, and keeps what the user has changed in it.
@@ -256,30 +256,37 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
     if (! group.isDeletedHere())
         mergeCodes (group, serverCodes);
     group.onServer = { serverName, serverCodes };
-    group.mustBeSentAgain = isBeingSent (group);
+    group.wasChangedElsewhereWhileSent = isBeingSent (group);
     return group;
 }
 
-// Joins the changes that the user and the server have made to the codes of a group. A group that is new to this program is added.
-void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray& serverCodes)
+// Brings the codes of a group up to date with the server, and keeps the user's own changes. A group that is new to this program is added.
+void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray& newServerCodes)
 {
+    const auto& oldServerCodes = group.onServer.codes;
     const GroupName name (group.localName);
     if (auto* localGroup = findGroup (localGroups, name))
-        localGroup->codes = joinChanges (group.onServer.codes, localGroup->codes, serverCodes);
+        localGroup->codes = joinChanges (oldServerCodes, localGroup->codes, newServerCodes);
     else
-        localGroups.push_back ({ name, serverCodes });
+        localGroups.push_back ({ name, newServerCodes });
 }
 
-// Finds the user's group that belongs to a group on the server. If that one is new, it replaces the one to which his group belonged before.
+// Finds the user's group that belongs to a group on the server. A group that is new to this program is added.
 CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverName)
 {
     if (auto* knownGroup = findOnServer (serverName))
         return *knownGroup;
     auto& group = findOrAddGroup (serverName);
+    deleteUnderOldName (group);
+    return group;
+}
+
+// Lets the server delete what it has of a group under the name that the user has changed since.
+void CloudGroups::deleteUnderOldName (SyncedGroup& group)
+{
     if (group.onServer.exists())
         deleteOnServerLater (group.onServer);
     group.onServer = {};
-    return group;
 }
 
 // Deletes a group here that another device has deleted on the server. The default group only becomes empty.
@@ -396,20 +403,18 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
 // Finds a group that still has a name on the server which the user has given to another group.
 CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
-    const auto newestFirst = syncedGroups | std::views::reverse;
-    for (const auto& renamedGroup : newestFirst)
+    SyncedGroup* groupInTheWay = nullptr;
+    for (const auto& renamedGroup : syncedGroups)
     {
-        if (! renamedGroup.mustBeRenamed())
-            continue;
-        auto* groupInTheWay = findOnServer (renamedGroup.localName);
-        if (groupInTheWay != nullptr && ! groupInTheWay->wasRefused)
-            return groupInTheWay;
+        auto* ownerOfName = renamedGroup.mustBeRenamed() ? findOnServer (renamedGroup.localName) : nullptr;
+        if (ownerOfName != nullptr && ! ownerOfName->wasRefused)
+            groupInTheWay = ownerOfName;
     }
-    return nullptr;
+    return groupInTheWay;
 }
 
 // Adds "~" to a name until no group has it, neither here nor on the server.
-juce::String CloudGroups::makeUnusedName (juce::String name)
+juce::String CloudGroups::makeTemporaryName (juce::String name)
 {
     while (findOnServer (name) != nullptr || findGroup (localGroups, GroupName (name)) != nullptr)
         name << "~";
@@ -432,22 +437,24 @@ bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArr
     const bool isNew = ! group.onServer.exists();
     if (isNew)
         return isFreeOnServer (group.localName);
-    return group.mustBeSentAgain || group.onServer.codes != codes;
+    return group.wasChangedElsewhereWhileSent || group.onServer.codes != codes;
 }
 
+// Deletes a group on the server after the user has deleted it here.
 void CloudGroups::deleteOnServer (SyncedGroup& group)
 {
-    const ServerCopy noCopy;
-    rememberRequest (group, noCopy);
+    const ServerState stateAfterDeletion;
+    rememberRequest (group, stateAfterDeletion);
     cloudWatchLists::remove (userId, encodeName (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
-// Gives a group its new name on the server. As long as another group has that name there, it gets an unused name instead.
+// Gives a group its new name on the server, or a temporary one while another group still has the new name there.
 void CloudGroups::renameOnServer (SyncedGroup& group)
 {
-    const auto newName = canGetNewName (group) ? group.localName : makeUnusedName (group.onServer.name);
+    const auto& oldName = group.onServer.name;
+    const auto newName = canGetNewName (group) ? group.localName : makeTemporaryName (oldName);
     rememberRequest (group, { newName, group.onServer.codes });
-    cloudWatchLists::rename (userId, encodeName (newName), encodeName (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
+    cloudWatchLists::rename (userId, encodeName (newName), encodeName (oldName), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
 // Sends a group's codes to the server, which adds the group if it is new.
@@ -470,11 +477,11 @@ void CloudGroups::addEmptyGroup (SyncedGroup& group)
 }
 
 // Remembers which group is being changed on the server, and what it will be like there.
-void CloudGroups::rememberRequest (SyncedGroup& group, const ServerCopy& expectedOnServer)
+void CloudGroups::rememberRequest (SyncedGroup& group, const ServerState& expectedOnServer)
 {
     idBeingSent = group.id;
     group.expectedOnServer = expectedOnServer;
-    group.mustBeSentAgain = false;
+    group.wasChangedElsewhereWhileSent = false;
 }
 
 // Notes whether the server has accepted the latest change, and sends the next one.
@@ -493,14 +500,15 @@ void CloudGroups::requestAnswered (const std::string& json)
     sendChangesToServer();
 }
 
-// Remembers what the server has of a group after a change. If another device has changed a deleted group meanwhile, the list is read again.
+// Remembers what the server has of a group after a change. Codes that another device has sent meanwhile stay.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
-    const bool wasDeleted = ! group.expectedOnServer.exists();
-    group.onServer.name = group.expectedOnServer.name;
-    if (! group.mustBeSentAgain)
-        group.onServer.codes = group.expectedOnServer.codes;
-    else if (wasDeleted)
+    const auto& newState = group.expectedOnServer;
+    group.onServer.name = newState.name;
+    if (! group.wasChangedElsewhereWhileSent)
+        group.onServer.codes = newState.codes;
+    const bool mayExistAgain = group.wasChangedElsewhereWhileSent && ! newState.exists();
+    if (mayExistAgain)
         mustReadListAgain = true;
 }
 
@@ -510,7 +518,7 @@ void CloudGroups::forgetGroupsDeletedEverywhere()
     std::erase_if (syncedGroups, [this] (const SyncedGroup& group) { return group.isDeletedHere() && ! mayBeOnServer (group); });
 }
 
-CloudGroups::SyncedGroup& CloudGroups::addSyncedGroup (const juce::String& localName, const ServerCopy& onServer)
+CloudGroups::SyncedGroup& CloudGroups::addSyncedGroup (const juce::String& localName, const ServerState& onServer)
 {
     ++latestId;
     syncedGroups.push_back ({ .id = latestId, .localName = localName, .onServer = onServer });

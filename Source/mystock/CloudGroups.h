@@ -26,7 +26,7 @@ public:
     void userChangedGroups (const Groups& changedGroups);
 
 private:
-    struct ServerCopy                                    // a group as the server has it
+    struct ServerState                                   // a group as the server has it
     {
         juce::String name {};                            // empty: the server doesn't have the group
         juce::StringArray codes {};
@@ -37,16 +37,16 @@ private:
     {
         int id = 0;                                      // stays when the name changes
         juce::String localName {};                       // in this program; empty: deleted here, but not on the server yet
-        ServerCopy onServer {};
-        ServerCopy expectedOnServer {};                  // what the server will have once it has carried out the request that is on its way
+        ServerState onServer {};
+        ServerState expectedOnServer {};                 // what the server will have once it has carried out the request that is on its way
         bool wasRefused = false;                         // by the server: not sent again before the next change or the next reading of the list
-        bool mustBeSentAgain = false;                    // as another device changed it, too: whose change the server got last is unknown
+        bool wasChangedElsewhereWhileSent = false;       // whose change the server got last is unknown: the group is sent again
 
         bool isDeletedHere() const { return localName.isEmpty(); }
         bool mustBeDeleted() const { return ! wasRefused && isDeletedHere(); }
         bool mustBeRenamed() const { return ! wasRefused && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
         void markDeletedHere()     { localName.clear(); wasRefused = false; }
-        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; mustBeSentAgain = false; }
+        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; wasChangedElsewhereWhileSent = false; }
     };
 
     void restoreUnsentChanges();
@@ -55,8 +55,8 @@ private:
     void storeUnsentChanges();
     juce::var writeGroups();
     static juce::var writeGroup (const SyncedGroup& group, const juce::StringArray& localCodes);
-    static ServerCopy readCopy (const juce::var& copy);
-    static juce::var writeCopy (const ServerCopy& copy);
+    static ServerState readState (const juce::var& json);
+    static juce::var writeState (const ServerState& state);
     bool differsFromServer (const SyncedGroup& group) const;
     bool hasUnsentChanges() const { return std::ranges::any_of (syncedGroups, [this] (const auto& group) { return differsFromServer (group); }); }
     bool isBeingSent (const SyncedGroup& group) const { return group.id == idBeingSent; }
@@ -65,19 +65,21 @@ private:
     void subscribeAndReadList();
     void reconnectLater();
     void endConnection();
+    void ignoreEarlierAnswers() { ++connectionNumber; }
     void listArrived (const std::string& json);
     void mergeServerGroups (const juce::NamedValueSet& serverGroups);
     void checkUnansweredChanges (const juce::NamedValueSet& serverGroups);
-    static ServerCopy findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
+    static ServerState findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
     void reportArrived (const std::string& json);
     bool willComeWithList (const NodePush& report) const { return ! hasServerList && report.kind != NodePush::deleted; }
     void timerCallback() override { stopTimer(); readListAgain(); }
     void readListSoon() { startTimer (2000); }           // milliseconds, which begin anew with each message
-    bool mayReportBeOutdated (const juce::String& groupName);
+    bool mustCheckReportOf (const juce::String& groupName);
     bool hasJustSentChange() const { return juce::Time::getMillisecondCounter() - latestAnswerTime < 10'000; }       // milliseconds
     const SyncedGroup& mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes);
-    void mergeCodes (const SyncedGroup& group, const juce::StringArray& serverCodes);
+    void mergeCodes (const SyncedGroup& group, const juce::StringArray& newServerCodes);
     SyncedGroup& findGroupFor (const juce::String& serverName);
+    void deleteUnderOldName (SyncedGroup& group);
     void deleteHere (const juce::String& serverName);
     void deleteLocalGroup (SyncedGroup& group);
     void emptyDefaultGroup();
@@ -92,14 +94,14 @@ private:
     SyncedGroup* findGroupToRename();
     SyncedGroup* findGroupInTheWay();
     bool canGetNewName (const SyncedGroup& group) { return group.mustBeRenamed() && isFreeOnServer (group.localName); }
-    juce::String makeUnusedName (juce::String name);
+    juce::String makeTemporaryName (juce::String name);
     const MyStockGroup* findGroupWithNewCodes();
     bool mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes);
     void deleteOnServer (SyncedGroup& group);
     void renameOnServer (SyncedGroup& group);
     void sendCodes (const MyStockGroup& localGroup);
     void addEmptyGroup (SyncedGroup& group);
-    void rememberRequest (SyncedGroup& group, const ServerCopy& expectedOnServer);
+    void rememberRequest (SyncedGroup& group, const ServerState& expectedOnServer);
     using AnswerFunction = void (CloudGroups::*) (const std::string& json);
     JsonCallback passAnswerTo (AnswerFunction takeAnswer);
     void requestAnswered (const std::string& json);
@@ -108,8 +110,8 @@ private:
     void forgetGroupsDeletedEverywhere();
     bool mayBeOnServer (const SyncedGroup& group) const { return group.onServer.exists() || group.expectedOnServer.exists() || isBeingSent (group); }
 
-    SyncedGroup& addSyncedGroup (const juce::String& localName, const ServerCopy& onServer);
-    void deleteOnServerLater (const ServerCopy& copy) { addSyncedGroup ({}, copy); }     // as no local group has this copy
+    SyncedGroup& addSyncedGroup (const juce::String& localName, const ServerState& onServer);
+    void deleteOnServerLater (const ServerState& state) { addSyncedGroup ({}, state); }  // as no local group has this state
     SyncedGroup* findOnServer (const juce::String& serverName);
     bool isFreeOnServer (const juce::String& name) { return findOnServer (name) == nullptr; }
     SyncedGroup& getGroupBeingSent() { return *findFirst ([this] (const SyncedGroup& group) { return isBeingSent (group); }); }
