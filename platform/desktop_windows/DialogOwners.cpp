@@ -60,16 +60,17 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// Whether a dialog should always lie above this window. Two dialogs mostly stand side by side.
+// Whether a dialog should always lie above this window.
 bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& window)
 {
-    if (isMinimised (getWindow (window)))
+    const bool belongsToDialog = belongsTo (getWindow (window), getWindow (dialog));
+    if (belongsToDialog || isMinimised (getWindow (window)))
         return false;
     if (! isDialog (window) || waitsForAnswer (dialog))
         return true;
-    const bool hasOpenedDialog = waitsForUser (window) && getWindow (window) == getLastUsedWindow();
-    const bool isHiddenByLogin = isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
-    return hasOpenedDialog || isHiddenByLogin;
+    const bool isUserAnswering = waitsForUser (window) && getWindow (window) == getLastUsedWindow();
+    const bool wouldLoginHideDialog = isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
+    return isUserAnswering || wouldLoginHideDialog;
 }
 
 // The program's open windows, those that always stay on top first.
@@ -88,30 +89,30 @@ static std::vector<juce::ComponentPeer*> getOpenWindowsFrontToBack()
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
     for (auto* window : getOpenWindowsFrontToBack())
-        if (shouldLieAbove (dialog, *window) && ! belongsTo (getWindow (*window), getWindow (dialog)))
+        if (shouldLieAbove (dialog, *window))
             return findFileDialogOr (getWindow (*window));
     return 0;
 }
 
-// Lets an opening dialog belong to the window that it was opened from.
+// Puts an opening dialog above the window that it was opened from. Other windows stand alone.
 void DialogOwners::chooseOwner (juce::ComponentPeer& openingWindow)
 {
-    const auto window = getWindow (openingWindow);
+    const Window window = getWindow (openingWindow), noOwner = 0;
     std::erase (windowsInOrderOfUse, window);
-    setOwner (window, isDialog (openingWindow) ? findOwner (openingWindow) : 0);
+    setOwner (window, isDialog (openingWindow) ? findOwner (openingWindow) : noOwner);
     windowsInOrderOfUse.push_back (window);
 }
 
-// Puts an open dialog above the window in which the user has asked for it again.
+// Puts an open dialog above the window in which the user has asked for it again, even if that window belonged to the dialog.
 void DialogOwners::putAboveWindowInUse (juce::ComponentPeer& dialog)
 {
-    const auto window = getWindow (dialog), windowInUse = getLastUsedWindow();
+    const auto dialogWindow = getWindow (dialog), windowInUse = getLastUsedWindow();
     const bool canMove = isDialog (dialog) && ! waitsForAnswer (dialog) && takesKeys (dialog);
-    if (! canMove || windowInUse == window)
+    if (! canMove || windowInUse == dialogWindow)
         return;
-    const bool belongsToDialog = windowInUse != 0 && getOwner (windowInUse) == window;
-    if (belongsToDialog)                                 // two windows can't belong to each other
-        setOwner (windowInUse, getOwner (window));
+    const bool belongsToDialog = windowInUse != 0 && getOwner (windowInUse) == dialogWindow;
+    if (belongsToDialog)
+        setOwner (windowInUse, getOwner (dialogWindow));
     chooseOwner (dialog);
 }
 
@@ -122,20 +123,20 @@ static void keepAbove (Window window, Window owner)
     setOwner (window, owner);
 }
 
-// Whether a dialog needs another owner, because its own was closed, or minimised together with the dialog.
+// Whether a dialog needs another owner, because its own was closed, or was minimised with it and stays so.
 static bool hasLostOwner (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), owner = getOwner (window);
-    if (isOpenFileDialog (owner))
-        return false;
     auto* ownerPeer = findPeer (owner);
-    if (ownerPeer == nullptr || ! ownerPeer->getComponent().isVisible())
+    if (ownerPeer == nullptr)
+        return ! isOpenFileDialog (owner);
+    if (! ownerPeer->getComponent().isVisible())
         return true;
-    const bool comesBackWithOwner = isDialog (*ownerPeer);
-    return ! comesBackWithOwner && isMinimised (owner) && isMinimised (window);
+    const bool staysMinimised = ! isDialog (*ownerPeer) && isMinimised (owner);
+    return staysMinimised && isMinimised (window);
 }
 
-// Shows a dialog again. Some window managers do this only for a dialog that the program itself has minimised.
+// Shows a dialog again. Some window managers do so only after the program itself has asked to minimise the dialog.
 static void bringBack (Window dialog)
 {
     if (isMinimised (dialog))

@@ -21,7 +21,7 @@ public:
     static bool isWheel (const XButtonEvent& click) { return click.button > Button3; }
     void ignoreRepeats() { areRepeatsIgnored = true; }   // clicks that soon follow the latest one
 
-    // Makes a double click on a web page count as one click, because the first may open a window under the mouse.
+    // Notes a click that a web page has got, and ignores the next one if it comes soon: the first may open a window under the mouse.
     void pageClicked (Time time)
     {
         const auto mouse = getMousePosition();
@@ -29,15 +29,20 @@ public:
         ignoreRepeats();
     }
 
-    // Whether to ignore a click, because the user has clicked twice although one click was enough.
+    // Whether to ignore a click, because it repeats one that was enough or that has opened a window under the mouse. Other clicks are noted.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
             return false;
-        areRepeatsIgnored = isNeedlessRepeat (event.xbutton);
-        if (! areRepeatsIgnored)
-            noteClick (event.xbutton);
-        return areRepeatsIgnored;
+        const auto& click = event.xbutton;
+        const bool hasWindowOpenedUnderMouse = click.window != latestClick.window;
+        if (hasWindowOpenedUnderMouse)
+            ignoreRepeats();
+        if (areRepeatsIgnored && repeatsLatestClick (click))
+            return true;
+        areRepeatsIgnored = false;
+        noteClick (click);
+        return false;
     }
 
 private:
@@ -56,13 +61,6 @@ private:
         latestClick = click;
         const auto x = static_cast<unsigned long> (click.x_root), y = static_cast<unsigned long> (click.y_root);
         setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { click.time, x, y });
-    }
-
-    // Whether a click repeats the latest one, which was enough: it has opened a window under the mouse, or has done all.
-    bool isNeedlessRepeat (const XButtonEvent& click) const
-    {
-        const bool hasWindowOpened = click.window != latestClick.window;
-        return repeatsLatestClick (click) && (hasWindowOpened || areRepeatsIgnored);
     }
 
     // Whether a click follows soon after the latest one, with the same button and at the same place. Turns of the wheel are no clicks.

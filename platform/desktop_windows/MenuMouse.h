@@ -9,7 +9,7 @@ namespace platform
 class MenuMouse
 {
 public:
-    // Tells the toolkit where the mouse is, so that a submenu stays open while the mouse moves towards it.
+    // Tells the toolkit where the mouse is, or was noted last: a submenu would close at a step that doesn't clearly lead towards it.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
@@ -17,25 +17,25 @@ public:
         const juce::Point place (*x, *y);
         if (! isDirectionUnclear (place, *child))
             notePlace (place);
-        *x = toldPlace.x;
-        *y = toldPlace.y;
+        *x = notedPlace.x;
+        *y = notedPlace.y;
         return result;
     }
 
-    // Makes a menu accept a click even if the mouse seems to be on its way to a submenu.
+    // Makes a menu accept a click even if the mouse seems to be on its way to a submenu: the menu is told that the mouse has moved away.
     static void letMenuAcceptClick (Window window)
     {
         if (auto* menu = findMenu (window))
         {
-            tellNextPlaceAtOnce();
+            noteNextPlaceInAnyCase();
             pretendMouseMovesAway (*menu);
         }
     }
 
 private:
-    static void notePlace (juce::Point<int> place) { toldPlace = place; timeAtToldPlace = juce::Time::getMillisecondCounter(); }
-    static void tellNextPlaceAtOnce() { timeAtToldPlace = 0; }
-    static bool hasWaitedLong() { return juce::Time::getMillisecondCounter() >= timeAtToldPlace + 200; }         // milliseconds
+    static void notePlace (juce::Point<int> place) { notedPlace = place; timeOfNotedPlace = juce::Time::getMillisecondCounter(); }
+    static void noteNextPlaceInAnyCase() { timeOfNotedPlace = 0; }
+    static bool hasWaitedLong() { return juce::Time::getMillisecondCounter() >= timeOfNotedPlace + 200; }        // milliseconds
 
     // Whether the mouse has moved too little over a menu to show whether it is on its way to the open submenu.
     static bool isDirectionUnclear (juce::Point<int> place, Window menu) { return isSubmenuOpen (menu) && isTinyStep (place) && ! hasWaitedLong(); }
@@ -49,7 +49,7 @@ private:
     static bool isTinyStep (juce::Point<int> place)
     {
         const float tinyStep = 4 * juce::Desktop::getInstance().getGlobalScaleFactor();      // pixels
-        return place != toldPlace && place.getDistanceFrom (toldPlace) < tinyStep;
+        return place != notedPlace && place.getDistanceFrom (notedPlace) < tinyStep;
     }
 
     // Tells a menu that the user drags the mouse to a place far above the menu, and so away from any submenu.
@@ -69,8 +69,8 @@ private:
         return peer != nullptr && peer->getComponent().getName() == "menu" ? &peer->getComponent() : nullptr;
     }
 
-    static inline juce::Point<int> toldPlace;            // where the toolkit believes that the mouse is
-    static inline juce::uint32 timeAtToldPlace = 0;      // when the mouse was there last
+    static inline juce::Point<int> notedPlace;           // where the toolkit believes that the mouse is
+    static inline juce::uint32 timeOfNotedPlace = 0;     // when the mouse was there last
 };
 
 }

@@ -28,27 +28,22 @@ void MinimisedWindows::windowOpened (juce::Component& window)
         formerFrontWindow = &window;
 }
 
+// The foremost of the program's windows that may get the keyboard. Null: there is none.
+static juce::Component* findFrontWindow (DialogOwners& owners)
+{
+    for (const auto window : getWindowsFrontToBack())
+        if (auto* peer = findPeer (window); peer != nullptr && owners.mayGetKeyboard (window))
+            return &peer->getComponent();
+    return nullptr;
+}
+
 // Remembers which window was in front when all were minimised, and brings it to the front again when they come back.
 void MinimisedWindows::updateFrontWindow (DialogOwners& owners)
 {
-    if (isMainWindowMinimised())
-        rememberFrontWindow (owners);
-    else if (formerFrontWindow != nullptr && formerFrontWindow->isVisible())
+    if (isMainWindowMinimised() && formerFrontWindow == nullptr)
+        formerFrontWindow = findFrontWindow (owners);
+    else if (! isMainWindowMinimised() && formerFrontWindow != nullptr && formerFrontWindow->isVisible())
         formerFrontWindow->toFront (true);
-}
-
-void MinimisedWindows::rememberFrontWindow (DialogOwners& owners)
-{
-    if (formerFrontWindow != nullptr)
-        return;
-    for (const auto window : getWindowsFrontToBack())
-    {
-        auto* peer = findPeer (window);
-        if (peer == nullptr || ! owners.mayGetKeyboard (window))
-            continue;
-        formerFrontWindow = &peer->getComponent();
-        return;
-    }
 }
 
 }

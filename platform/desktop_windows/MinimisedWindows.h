@@ -26,8 +26,6 @@ public:
     void windowOpened (juce::Component& window);         // if others are minimised, it will be in front when they are back
 
 private:
-    void rememberFrontWindow (DialogOwners& owners);
-
     std::set<Window> windows;                            // as the window manager told it last
     juce::Component::SafePointer<juce::Component> formerFrontWindow;             // while the main window is minimised, and until all are back
 };

@@ -34,12 +34,12 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
     return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
 }
 
-// Converts an area from the units of a scaled desktop, each of which is several pixels wide.
+// Converts an area to pixels. A desktop that enlarges everything counts in units of several pixels, and is `desktopWidth` of these wide.
 static juce::Rectangle<int> toPixels (juce::Rectangle<double> area, double desktopWidth)
 {
-    XWindowAttributes allScreens {};
-    XGetWindowAttributes (getDisplay(), DefaultRootWindow (getDisplay()), &allScreens);
-    const double pixelsPerUnit = desktopWidth > 0 ? std::max (1.0, allScreens.width / desktopWidth) : 1;
+    XWindowAttributes sizeInPixels {};
+    XGetWindowAttributes (getDisplay(), DefaultRootWindow (getDisplay()), &sizeInPixels);
+    const double pixelsPerUnit = desktopWidth > 0 ? std::max (1.0, sizeInPixels.width / desktopWidth) : 1;
     return (area * pixelsPerUnit).toNearestInt();
 }
 
@@ -58,8 +58,8 @@ static juce::Rectangle<int> getFreePixels()
         return {};
     const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble();
     const auto desktop = getDesktopArea();
-    const bool isInSameUnits = desktop.contains (freePart);      // an area in pixels would be larger than the desktop
-    return isInSameUnits ? toPixels (freePart, desktop.getWidth()) : freePart.toNearestInt();
+    const bool isInPixels = ! desktop.contains (freePart);       // the desktop's own size is in larger units, and so a smaller number
+    return isInPixels ? freePart.toNearestInt() : toPixels (freePart, desktop.getWidth());
 }
 
 // The part of the main screen that the desktop's panels leave free.
@@ -83,7 +83,6 @@ void moveToMainScreen (juce::Component& window)
 }
 
 constexpr double plainDpi = 96, scaleStep = 0.25;
-static double roundDownToStep (double scale) { return std::floor (scale / scaleStep) * scaleStep; }
 
 // The desktop's resolution for texts, in dots per inch: 96 is plain, more means larger texts. The scale of the whole desktop isn't in it.
 static double readTextDpi()
@@ -96,11 +95,19 @@ static double readTextDpi()
     return dpi > 0 ? dpi : plainDpi;
 }
 
-// How much larger than usual the desktop shows texts, in steps of a quarter.
-static double getDesktopScale()
+// How much larger than usual the desktop shows texts, in steps of a quarter. 1: it shows them as usual, or smaller.
+static double getTextScale()
 {
     const double scale = std::max (1, readDesktopSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi;
-    return std::round (scale / scaleStep) * scaleStep;
+    return std::max (1.0, std::round (scale / scaleStep) * scaleStep);
+}
+
+// How much a window of this size can be enlarged until it fills a screen, in steps of a quarter.
+static double getLargestScale (const juce::Displays::Display& screen, int width, int height)
+{
+    const auto size = screen.totalArea.toDouble();
+    const double largestScale = std::min (size.getWidth() / width, size.getHeight() / height);
+    return std::floor (largestScale / scaleStep) * scaleStep;
 }
 
 // Keeps the toolkit from guessing another scale for each screen.
@@ -110,21 +117,20 @@ static void useOneScaleForAllScreens()
     refreshScreens();
 }
 
-// Scales the program's windows as the desktop scales texts, as far as the main window at its smallest size still fits the screens.
+// Enlarges the program's windows as the desktop enlarges texts, but not beyond any screen that the main window fits at its smallest size.
 void setScaleOfWindows (int smallestWidth, int smallestHeight)
 {
-    auto& desktop = juce::Desktop::getInstance();
     useOneScaleForAllScreens();
-    double scale = getDesktopScale();
+    auto& desktop = juce::Desktop::getInstance();
+    double scale = getTextScale();
     for (const auto& screen : desktop.getDisplays().displays)
     {
-        const auto size = screen.totalArea.toDouble();
-        const double largestScale = std::min (size.getWidth() / smallestWidth, size.getHeight() / smallestHeight);
-        const bool canShowMainWindow = largestScale >= 1;
-        if (canShowMainWindow)
-            scale = std::min (scale, roundDownToStep (largestScale));
+        const double largestScale = getLargestScale (screen, smallestWidth, smallestHeight);
+        const bool fitsScreen = largestScale >= 1;
+        if (fitsScreen)
+            scale = std::min (scale, largestScale);
     }
-    desktop.setGlobalScaleFactor (static_cast<float> (std::max (1.0, scale)));
+    desktop.setGlobalScaleFactor (static_cast<float> (scale));
     refreshScreens();
 }
 

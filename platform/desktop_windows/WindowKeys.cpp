@@ -47,7 +47,7 @@ void WindowKeys::giveFocusBack (Window callOut, Window opener)
         giveFocus (opener, RevertToParent, lastPress);
 }
 
-// Takes the keyboard from a call-out and gives it back, once, because a Wayland desktop may have missed that the call-out has it.
+// Gives the keyboard to a call-out once more, by way of its opener, if a Wayland desktop has missed that the call-out has it.
 void WindowKeys::ensureCallOutGetsKeys (Window opener)
 {
     if (opener == 0 || ! isOnWayland() || ! doesDesktopMissFocus())
@@ -89,22 +89,22 @@ static juce::ComponentPeer& findWindowInUse (juce::ComponentPeer& dialog, Window
 // Passes the keyboard of a window on to the dialog that blocks the window, or else to a component of the window.
 static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
 {
-    const bool isBlocked = window.getComponent().isCurrentlyBlockedByAnotherModalComponent() && window.isFocused();
+    const bool isBlocked = window.getComponent().isCurrentlyBlockedByAnotherModalComponent();
     auto* dialog = findWaitingDialog();
-    if (isBlocked && dialog != nullptr)
+    if (isBlocked && window.isFocused() && dialog != nullptr)
         findWindowInUse (*dialog, lastUsedWindow).grabFocus();
     else
         WindowKeys::giveKeysToComponent (window);
 }
 
-static void callAfterThisEvent (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
+static void callWhenToolkitIsDone (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
 
-// Passes the keyboard that a window has just got on to the dialog or component that needs it.
+// Passes the keyboard that a window has just got on to the dialog or component that needs it, and not to a web page.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
     if (doesPageGetKeys (window))
         takeKeysFromPage (window);
-    callAfterThisEvent ([window, lastUsedWindow]
+    callWhenToolkitIsDone ([window, lastUsedWindow]
     {
         if (auto* peer = findPeer (window))
             passKeyboardOn (*peer, lastUsedWindow);
@@ -128,14 +128,9 @@ void WindowKeys::pageShown (Window window)
     if (! doesPageGetKeys (window))
         return;
     takeKeysFromPage (window);
-    const bool wasRefused = doesPageGetKeys (window);
-    if (wasRefused)
-        takeKeysFromPageNow (window);
-}
-
-// Takes the keys from a web page with a new time, so that the X server doesn't refuse the request as outdated.
-void WindowKeys::takeKeysFromPageNow (Window window)
-{
+    const bool wasRequestOutdated = doesPageGetKeys (window);
+    if (! wasRequestOutdated)
+        return;
     lastFocusTime = getServerTime();
     if (doesPageGetKeys (window))
         takeKeysFromPage (window);
@@ -157,22 +152,27 @@ void WindowKeys::updateModifiers (const XKeyEvent& press)
     Keys::currentModifiers = endsText ? mouseButtons : mouseButtons.withFlags (shift | ctrl | alt);
 }
 
-// Whether a key comes from the input method: as a text, which has no key code, or as an earlier key that the input method didn't need.
+// Whether a key comes from the input method: as a text, which has no key code, or as a key that came before and is now given back.
 static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& latestKey)
 {
-    constexpr int32_t longestWait = 5000;                // milliseconds
-    const auto wait = static_cast<int32_t> (latestKey.time - key.time);
-    const bool isText = key.keycode == 0, isEarlierKey = wait >= 0 && wait < longestWait;
-    return isText || isEarlierKey;
+    constexpr int32_t greatestAge = 5000;                // milliseconds
+    const auto age = static_cast<int32_t> (latestKey.time - key.time);
+    const bool isText = key.keycode == 0, isGivenBack = age >= 0 && age < greatestAge;
+    return isText || isGivenBack;
 }
 
-// Whether a key carries out a command, such as pressing a button or deleting a row, and doesn't write in a text.
-static bool isCommand (KeySym symbol)
+// Whether the Return key ends the text that the user is in, and doesn't start a new line.
+static bool doesReturnEndText()
 {
     const auto* editor = dynamic_cast<const juce::TextEditor*> (juce::Component::getCurrentlyFocusedComponent());
-    const bool returnEndsText = editor != nullptr && ! editor->getReturnKeyStartsNewLine();
+    return editor != nullptr && ! editor->getReturnKeyStartsNewLine();
+}
+
+// Whether a key carries out a command, such as pressing a button, deleting a row or ending a text, and writes nothing.
+static bool isCommand (KeySym symbol)
+{
     if (isUserInText())
-        return isReturn (symbol) && returnEndsText;
+        return isReturn (symbol) && doesReturnEndText();
     return isReturn (symbol) || symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete;
 }
 
@@ -185,8 +185,8 @@ static bool typesCharacter (XKeyEvent press)
 // Notes whether the user holds a key down: the X server then reports again and again that it was released and pressed at the same moment.
 void WindowKeys::noteKey (const XKeyEvent& key)
 {
-    auto& latest = key.type == keyPress ? latestPress : latestRelease;
     isHeldDown = false;
+    auto& latest = key.type == keyPress ? latestPress : latestRelease;
     if (isFromInputMethod (key, latest))
         return;
     latest = key;
@@ -211,7 +211,7 @@ void WindowKeys::willHandle (const XKeyEvent& press)
     if (isCommand (symbol))
     {
         isCommandPending = true;
-        callAfterThisEvent ([] { isCommandPending = false; });
+        callWhenToolkitIsDone ([] { isCommandPending = false; });
     }
     else if (symbol == XK_Escape || typesCharacter (press))
         isCommandPending = false;

@@ -72,7 +72,7 @@ bool shouldStayOnTop (Window window)
 }
 }
 
-// The numbers that a property of the window holds; none if the window hasn't got this property.
+// Reads the numbers that a property of a window holds: none if the window hasn't got this property.
 std::vector<unsigned long> getWindowProperty (Window window, const char* property, Atom type)
 {
     constexpr long mostNumbers = 1000;
@@ -81,10 +81,11 @@ std::vector<unsigned long> getWindowProperty (Window window, const char* propert
     unsigned long count = 0, unreadBytes = 0;
     unsigned char* data = nullptr;
     XGetWindowProperty (getDisplay(), window, getAtom (property), 0, mostNumbers, False, type, &foundType, &format, &count, &unreadBytes, &data);
-    const auto* first = reinterpret_cast<const unsigned long*> (data);
-    std::vector<unsigned long> numbers (first, first + (data != nullptr ? count : 0));
-    if (data != nullptr)
-        XFree (data);
+    if (data == nullptr)
+        return {};
+    const auto* firstNumber = reinterpret_cast<const unsigned long*> (data);
+    std::vector<unsigned long> numbers (firstNumber, firstNumber + count);
+    XFree (data);
     return numbers;
 }
 
@@ -192,13 +193,17 @@ void activate (Window window)
     askWindowManager (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// Tells the window manager when the user last pressed something here, so that a new window doesn't take the keyboard from another program.
-void preventFocusStealing (Window openingWindow, Time lastPress)
+static bool isOtherProgramInUse()
 {
     const auto active = getActiveWindow().value_or (0);
-    const bool isOtherProgramInUse = active != 0 && getMapState (active) == IsViewable && ! isOfThisProgram (active);
+    return active != 0 && getMapState (active) == IsViewable && ! isOfThisProgram (active);
+}
+
+// Keeps an opening window from taking the keyboard while the user works in another program, if it is known when he last pressed something here.
+void preventFocusStealing (Window openingWindow, Time lastPress)
+{
     const bool isLastPressKnown = lastPress != CurrentTime;
-    if (isOtherProgramInUse && isLastPressKnown)
+    if (isOtherProgramInUse() && isLastPressKnown)
         setWindowProperty (openingWindow, lastPressProperty, XA_CARDINAL, { lastPress });
     else
         letTakeKeyboard (openingWindow);

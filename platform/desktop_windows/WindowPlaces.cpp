@@ -1,6 +1,6 @@
 #include "platform/desktop_windows/WindowPlaces.h"
 
-#include <algorithm>
+#include <utility>
 
 #include "platform/desktop_windows/Screens.h"
 #include "platform/desktop_windows/WindowManager.h"
@@ -17,35 +17,33 @@ static void moveWindow (Window window, juce::Rectangle<int> bounds)
 // Whether a window of this size, in pixels, covers a whole screen. The size of a scaled screen is rounded, so a difference of 1 doesn't count.
 static bool fillsScreen (juce::Rectangle<int> pixels)
 {
-    const auto& screens = juce::Desktop::getInstance().getDisplays().displays;
-    return std::any_of (screens.begin(), screens.end(), [area = fromPixels (pixels)] (const auto& screen)
-    {
-        return area.expanded (1).contains (screen.totalArea) && screen.totalArea.expanded (1).contains (area);
-    });
+    const auto area = fromPixels (pixels);
+    for (const auto& screen : juce::Desktop::getInstance().getDisplays().displays)
+        if (area.expanded (1).contains (screen.totalArea) && screen.totalArea.expanded (1).contains (area))
+            return true;
+    return false;
 }
 
-// Moves a window as the toolkit asks, unless the toolkit sends the window's old place.
+// Moves a window as the toolkit asks, unless the window stays maximised or the toolkit sends its old place.
 void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
     if (peer == nullptr || isPopUp (*peer))
         return moveWindow (window, bounds);
     auto& place = places[window];
-    if (! doesToolkitSendOldPlace (place))
-        moveOrMaximise (window, bounds, peer->isFullScreen());
+    const bool staysMaximised = peer->isFullScreen() && place.shouldBeMaximised;
+    if (! staysMaximised && ! doesToolkitSendOldPlace (place))
+        moveOrMaximise (window, bounds);
     place.isToolkitMaximising = false;
 }
 
-// Moves a window, or maximises it if it should fill the screen.
-void WindowPlaces::moveOrMaximise (Window window, juce::Rectangle<int> bounds, bool isMaximised)
+// Moves a window to these bounds, or maximises it if they fill the screen.
+void WindowPlaces::moveOrMaximise (Window window, juce::Rectangle<int> bounds)
 {
-    auto& place = places[window];
-    const bool staysMaximised = isMaximised && place.shouldBeMaximised;
-    const bool shouldFillScreen = staysMaximised || (fillsScreen (bounds) && canMaximise());
-    if (shouldFillScreen)
+    if (fillsScreen (bounds) && canMaximise())
         return setMaximised (window, true);
     setMaximised (window, false);
-    place.wantedPosition = bounds.getPosition();
+    places[window].wantedPosition = bounds.getPosition();
     moveWindow (window, bounds);
 }
 
@@ -71,7 +69,7 @@ void WindowPlaces::willOpen (Window window)
     auto& place = places[window];
     place.isOpening = true;
     place.waitsToBeMaximised = place.shouldBeMaximised;
-    place.lastKnownMaximised = place.shouldBeMaximised;
+    place.wasMaximised = place.shouldBeMaximised;
     if (isMaximised (window) != place.shouldBeMaximised)
         requestMaximised (window, place.shouldBeMaximised);
 }
@@ -98,12 +96,13 @@ const juce::Point<int>* WindowPlaces::findWantedPosition (Window window) const
 static bool fitsEachScreen (const juce::ComponentBoundsConstrainer& limits)
 {
     constexpr double largestPart = 0.9;                  // of the screen; the panels take the rest
-    const auto& screens = juce::Desktop::getInstance().getDisplays().displays;
-    return std::all_of (screens.begin(), screens.end(), [&] (const auto& screen)
+    for (const auto& screen : juce::Desktop::getInstance().getDisplays().displays)
     {
-        return limits.getMinimumWidth() < largestPart * screen.totalArea.getWidth()
-               && limits.getMinimumHeight() < largestPart * screen.totalArea.getHeight();
-    });
+        const auto freeSize = screen.totalArea.toDouble() * largestPart;
+        if (limits.getMinimumWidth() >= freeSize.getWidth() || limits.getMinimumHeight() >= freeSize.getHeight())
+            return false;
+    }
+    return true;
 }
 
 static void keepSize (XSizeHints& hints)
@@ -153,13 +152,13 @@ void WindowPlaces::windowChanged (Window window)
         return;
     auto& place = found->second;
     const bool isNowMaximised = isMaximised (window);
-    const bool isStillWaiting = place.waitsToBeMaximised && place.shouldBeMaximised && ! isNowMaximised;
-    if (isStillWaiting)
+    if (isNowMaximised)
+        place.waitsToBeMaximised = false;
+    const bool willBeMaximised = place.waitsToBeMaximised && place.shouldBeMaximised;
+    if (willBeMaximised || isNowMaximised == place.wasMaximised)
         return;
-    place.waitsToBeMaximised = false;
-    if (isNowMaximised == place.lastKnownMaximised)
-        return;
-    place.lastKnownMaximised = place.shouldBeMaximised = isNowMaximised;
+    place.wasMaximised = isNowMaximised;
+    place.shouldBeMaximised = isNowMaximised;
     tellToolkit (window, isNowMaximised);
 }
 
@@ -193,13 +192,12 @@ void WindowPlaces::screensChanged()
     startTimer (500);                                    // milliseconds
 }
 
-// Remembers where the user has put each window.
+// Remembers where the user has put each window, unless it still stands where the program has put it back.
 void WindowPlaces::rememberPositions()
 {
     forEachUnmaximised ([] (const auto& window, Place& place)
     {
-        const bool wasPutThereByProgram = place.userPosition.has_value() && window.getPosition() == place.restoredPosition;
-        if (! wasPutThereByProgram)
+        if (! place.userPosition.has_value() || window.getPosition() != place.restoredPosition)
             place.userPosition = window.getPosition();
     });
 }

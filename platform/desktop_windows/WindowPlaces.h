@@ -30,13 +30,13 @@ private:
         bool isOpening = false;
         bool isToolkitMaximising = false;                // and will next move it to its old place
         bool shouldBeMaximised = false;                  // as the program wants it
-        bool lastKnownMaximised = false;                 // as the window manager told it last
+        bool wasMaximised = false;                       // as the window manager told it last
         bool waitsToBeMaximised = false;                 // by the window manager, which opens it
         std::optional<juce::Point<int>> userPosition;    // where it stood before the screens changed
         juce::Point<int> restoredPosition;               // where it came to stand after that
     };
 
-    void moveOrMaximise (Window window, juce::Rectangle<int> bounds, bool isMaximised);
+    void moveOrMaximise (Window window, juce::Rectangle<int> bounds);
     void setMaximised (Window window, bool shouldBeMaximised);
     void tellToolkit (Window window, bool isMaximised);  // before the toolkit sees the new size
     bool doesToolkitSendOldPlace (const Place& place) const { return place.isToolkitMaximising || isTellingToolkit; }
