@@ -140,7 +140,7 @@ static KeySym getSymbol (XKeyEvent key) { return XLookupKeysym (&key, 0); }
 static bool isReturn (KeySym symbol) { return symbol == XK_Return || symbol == XK_KP_Enter; }
 static bool isUserInText() { return dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr; }
 
-// Tells the toolkit which of Shift, Ctrl and Alt are held. They don't count for a key that ends a text: a quick hand may still hold them.
+// Tells the toolkit which of Shift, Ctrl and Alt are held, but none for a key that ends a text: a quick hand may still hold them from typing.
 void WindowKeys::updateModifiers (const XKeyEvent& press)
 {
     using Keys = juce::ModifierKeys;

@@ -123,7 +123,7 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
         keepSize (hints);
 }
 
-// Whether a window fills the screen, or soon will.
+// Whether a window fills the screen, or soon will: while it is being maximised, it may still have its old place.
 bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, const XSizeHints& present)
 {
     const auto& place = places[getWindow (peer)];
