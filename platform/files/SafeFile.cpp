@@ -3,8 +3,8 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
-#include <map>
 #include <mutex>
+#include <set>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -25,13 +25,9 @@ bool writeAll (int handle, std::string_view content)
 }
 
 std::mutex damagedFilesMutex;
-std::map<std::string, bool> isDamaged;                   // by path: `replace` must rename such a file before it writes a new one
+std::set<std::string> damagedFiles;                      // their paths; `replace` renames such a file before it writes a new one
 
-bool isDamagedFile (const std::string& path)
-{
-    const std::lock_guard lock (damagedFilesMutex);
-    return isDamaged[path];
-}
+bool isDamagedFile (const std::string& path) { const std::lock_guard lock (damagedFilesMutex); return damagedFiles.contains (path); }
 
 // False, with errno: the content isn't completely on the disk.
 bool writeNewFile (const std::string& path, std::string_view content, int mode)
@@ -110,29 +106,29 @@ bool safe_file::replace (const std::string& path, std::string_view content, int 
     return false;
 }
 
-// Renames a damaged file to <name>.bad, .bad2 and so on, and otherwise remembers that it is damaged. False, with errno: it isn't renamed.
+// Renames a damaged file to <name>.bad, .bad2 and so on, or else remembers that it is damaged. False, with errno: it isn't renamed.
 bool safe_file::setAside (const std::string& path)
 {
     auto newPath = path + ".bad";
     for (int number = 2; ::access (newPath.c_str(), F_OK) == 0; ++number)
         newPath = path + ".bad" + std::to_string (number);
-    const int error = ::rename (path.c_str(), newPath.c_str()) == 0 ? 0 : errno;
-    const bool isStillThere = error != 0 && error != ENOENT;
+    const bool isRenamed = ::rename (path.c_str(), newPath.c_str()) == 0;
+    const int error = isRenamed ? 0 : errno;
     const std::lock_guard lock (damagedFilesMutex);
-    isDamaged[path] = isStillThere;
+    if (isRenamed || error == ENOENT)
+        damagedFiles.erase (path);
+    else
+        damagedFiles.insert (path);
     errno = error;
-    return error == 0;
+    return isRenamed;
 }
 
 std::string safe_file::getReason (int error)
 {
     switch (error)
     {
-        case ENOSPC:
-        case EDQUOT: return "磁盘空间不足";
-        case EACCES:
-        case EPERM:
-        case EROFS:  return "没有写入权限";
-        default:     return "文件无法写入";
+        case ENOSPC: case EDQUOT:             return "磁盘空间不足";
+        case EACCES: case EPERM: case EROFS:  return "没有写入权限";
+        default:                              return "文件无法写入";
     }
 }
