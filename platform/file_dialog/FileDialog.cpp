@@ -83,6 +83,8 @@ bool isNewFileDialog (Window window)
     return ! process.empty() && getParentProcess (process[0]) == getpid();
 }
 
+int keepOnScreen (int position, int size, int screenSize) { return std::max (0, std::min (position, screenSize - size)); }
+
 // Puts a window over the middle of its owner, but not beyond the edges of the screen.
 void centreOver (Window window, Window owner)
 {
@@ -95,12 +97,12 @@ void centreOver (Window window, Window owner)
         return;
     const int x = ownerX + (outer.width - inner.width) / 2, y = ownerY + (outer.height - inner.height) / 2;
     const int widthWithFrame = inner.x + inner.width, heightWithTitleBar = inner.y + inner.height;
-    const int largestX = WidthOfScreen (outer.screen) - widthWithFrame, largestY = HeightOfScreen (outer.screen) - heightWithTitleBar;
-    XMoveWindow (getDisplay(), window, std::max (0, std::min (x, largestX)), std::max (0, std::min (y, largestY)));
+    XMoveWindow (getDisplay(), window, keepOnScreen (x, widthWithFrame, WidthOfScreen (outer.screen)),
+                 keepOnScreen (y, heightWithTitleBar, HeightOfScreen (outer.screen)));
 }
 
-// Keeps a file dialog of the desktop, which opens as a program of its own, above its owner. False: the dialog isn't there yet.
-bool keepFileDialogAbove (const juce::Component& owner)
+// Puts the desktop's file dialog above its owner, where it stays. False: the dialog isn't there yet.
+bool putFileDialogAbove (const juce::Component& owner)
 {
     const auto* ownerPeer = owner.getPeer();
     const auto windows = getWindowsFrontToBack();
@@ -166,17 +168,18 @@ FileDialog::~FileDialog()
     dialogProcess.waitForProcessToFinish (1000);
 }
 
-// Looks ten times a second whether the user has closed the desktop's dialog, which then prints the path of the chosen file, or nothing.
+// Puts the desktop's dialog above the opener's window once it is there, and takes the chosen file from it once the user has closed it.
 void FileDialog::timerCallback()
 {
     if (dialogProcess.isRunning())
     {
-        isAboveOpener = isAboveOpener || keepFileDialogAbove (opener);
+        if (! isAboveOpener)
+            isAboveOpener = putFileDialogAbove (opener);
         return;
     }
     stopTimer();
-    const auto output = dialogProcess.readAllProcessOutput().trimCharactersAtEnd ("\n");
-    if (output.startsWithChar ('/'))
-        callBack (std::move (onChosen), juce::File (output));
+    const auto chosenPath = dialogProcess.readAllProcessOutput().trimCharactersAtEnd ("\n");
+    if (chosenPath.startsWithChar ('/'))
+        callBack (std::move (onChosen), juce::File (chosenPath));
 }
 }

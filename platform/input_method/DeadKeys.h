@@ -17,15 +17,18 @@ public:
     // Collects the keys of a sign, as ' and e for é, and writes the sign after its last key. False: this key belongs to no sign.
     bool take (const XEvent& press, juce::String& sign)
     {
-        const auto key = getSymbol (press), formerKey = latestKey;
+        const auto key = getSymbol (press);
         if (context == nullptr && beginsSign (key))
             openContext();
-        if (! belongsToSign (press))
+        const int eventsBefore = XQLength (getDisplay());
+        if (context == nullptr || ! isTakenByXlib (press))
             return false;
-        latestKey = key;
-        if (hasSignArrived)
-            sign = readSign();
-        return hasSignArrived || ! countsByItself (formerKey, key);
+        const auto formerKey = std::exchange (latestKey, key);
+        const bool hasXlibSentSign = XQLength (getDisplay()) != eventsBefore;
+        if (! hasXlibSentSign)
+            return ! endsWithoutSign (formerKey, key);
+        sign = readSign();
+        return true;
     }
 
 private:
@@ -34,16 +37,9 @@ private:
     static bool beginsSign (KeySym key) { return isDeadKey (key) || key == XK_Multi_key; }
 
     // After the dead key ', a t makes no sign and is typed as usual. Backspace only takes back the '.
-    static bool countsByItself (KeySym formerKey, KeySym key) { return isDeadKey (formerKey) && ! isDeadKey (key) && key != XK_BackSpace; }
+    static bool endsWithoutSign (KeySym formerKey, KeySym key) { return isDeadKey (formerKey) && ! isDeadKey (key) && key != XK_BackSpace; }
 
-    // Asks Xlib whether a key belongs to a sign. After the last key, Xlib sends the sign as a new event.
-    bool belongsToSign (XEvent press)
-    {
-        const int eventsBefore = XQLength (getDisplay());
-        const bool isTaken = context != nullptr && XFilterEvent (&press, window) != 0;
-        hasSignArrived = XQLength (getDisplay()) != eventsBefore;
-        return isTaken;
-    }
+    bool isTakenByXlib (XEvent press) const { return XFilterEvent (&press, window) != 0; }
 
     // Opens Xlib's own input method, which knows the signs that dead keys make.
     void openContext()
@@ -67,7 +63,6 @@ private:
     const Window window;
     XIC context = nullptr;
     KeySym latestKey = NoSymbol;                         // of a sign
-    bool hasSignArrived = false;
 };
 
 }

@@ -24,17 +24,17 @@ public:
     explicit AnswerLimit (Window anyWindow) : hiddenWindow (anyWindow) {}
     ~AnswerLimit() override { stopTimer(); }
 
-    // Calls a function that waits for the input method. False: the method hasn't answered in time.
+    // Calls a function that waits for the input method, and ends a wait that is too long. False: it was too long.
     template <typename Function> bool call (Function function)
     {
-        startCounting();
+        startClock();
         function();
-        stopCounting();
+        stopClock();
         return secondsWaited <= longestWait;
     }
 
 private:
-    void startCounting()
+    void startClock()
     {
         const std::scoped_lock lock (mutex);
         isWaiting = true;
@@ -43,18 +43,18 @@ private:
             startTimer (1000);                           // goes on running, because a new thread for each key would take longer
     }
 
-    void stopCounting() { const std::scoped_lock lock (mutex); isWaiting = false; }
+    void stopClock() { const std::scoped_lock lock (mutex); isWaiting = false; }
 
     // Counts the seconds of waiting, on a thread of its own.
     void hiResTimerCallback() override
     {
         const std::scoped_lock lock (mutex);
         if (isWaiting && ++secondsWaited > longestWait)
-            sendInvalidAnswers();
+            answerForMethod();
     }
 
-    // Makes Xlib stop waiting for the input method, by sending Xlib answers that it can't read.
-    void sendInvalidAnswers() const
+    // Sends Xlib invalid answers in place of the input method. Xlib gives up then, instead of waiting for ever.
+    void answerForMethod() const
     {
         auto* newConnection = XOpenDisplay (nullptr);
         if (newConnection == nullptr)
@@ -101,36 +101,35 @@ struct InputMethod::Bridge : private juce::Timer
     // The connection with the input method ends with the program. To close it here would wait for the method, which may have ended as well.
     ~Bridge() override { instance = nullptr; }
 
-    // Reads the next event for the toolkit. The toolkit gets an empty event instead if the input method uses this one.
+    // Reads the next event for the toolkit. The toolkit gets an empty event instead if the event has become text.
     int readEvent (::Display* connection, XEvent* event)
     {
-        const int result = toolkitNextEvent.original (connection, event);
+        const int result = xNextEvent.original (connection, event);
         latestEvent = *event;
         const bool isEmpty = event->type == 0;
-        if (! isEmpty)
-            offerEvent (*event);
+        if (! isEmpty && offerEvent (*event))
+            *event = {};
         return result;
     }
 
-    // Shows an event to the input method, and empties the event if the input method uses it.
-    void offerEvent (XEvent& event)
+    // Shows an event to the input method. Returns whether the toolkit must not see the event any more.
+    bool offerEvent (XEvent& event)
     {
         if (isFromUser (event))
             noteUse();
         watchMethod (event);
         if (isKey (event))
-            makeTextOf (event);
-        else if (method != nullptr && showToMethod (event))
-            event = {};
+            return makeTextOf (event);
+        return method != nullptr && showToMethod (event);
     }
 
-    // Lets the input method or else the dead keys make text of a key.
-    void makeTextOf (XEvent& event)
+    // Lets the input method or else the dead keys make text of a key. False: the toolkit should handle the key.
+    bool makeTextOf (XEvent& event)
     {
-        if (method != nullptr)
-            offerToMethod (event);
-        if (event.type == keyPress && ! isTextOfMethod (event))
-            offerToDeadKeys (event);
+        const bool isUsed = method != nullptr && offerToMethod (event);
+        if (event.type == keyRelease)
+            return false;                                // or the toolkit would believe that the user still holds the key
+        return isUsed || (! isTextOfMethod (event) && offerToDeadKeys (event));
     }
 
     static bool isKey (const XEvent& event) { return event.type == keyPress || event.type == keyRelease; }
@@ -141,38 +140,30 @@ struct InputMethod::Bridge : private juce::Timer
     // Whether an event holds text from the input method. Such text comes as a key without a number.
     static bool isTextOfMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
 
-    // Connects with the input method once it has answered, and notices when it closes.
+    // Connects with the input method when it answers, and looks for another one when it closes.
     void watchMethod (const XEvent& event)
     {
-        if (method == nullptr && isAnswer (event.xselection))
+        if (method == nullptr && event.type == SelectionNotify && isAnswer (event.xselection))
             connect();
         if (isEndOfMethod (event))
-            allowNextAttempt();
+            lookForMethodAgain();
     }
 
     bool isEndOfMethod (const XEvent& event) const { return event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow; }
-    bool isAnswer (const XSelectionEvent& e) const { return e.type == SelectionNotify && e.requestor == hiddenWindow && e.property != noProperty; }
+    bool isAnswer (const XSelectionEvent& event) const { return event.requestor == hiddenWindow && event.property != noProperty; }
 
-    // Lets the input method make text of a key, if the user is in a text field.
-    void offerToMethod (XEvent& event)
+    // Lets the input method make text of a key, if the user is in a text field. False: the key isn't used for text.
+    bool offerToMethod (XEvent& event)
     {
         tellFocus();
         if (windowWithTextField == noWindow)
-            return;
+            return false;
         lastKeyTime = juce::Time::getMillisecondCounter();
-        if (showToMethod (event))
-            hidePressedKey (event);
-        else if (isTextOfMethod (event))
-            insertText (event);
-    }
-
-    // Keeps a pressed key from the toolkit. A released key stays, or the toolkit would believe that the user still holds it.
-    static void hidePressedKey (XEvent& event)
-    {
-        if (event.type != keyPress)
-            return;
-        WindowKeys::keyBecameText();
-        event = {};
+        if (! showToMethod (event))
+            return isTextOfMethod (event) && insertText (event);
+        if (event.type == keyPress)
+            WindowKeys::keyBecameText();
+        return true;
     }
 
     // Returns whether the input method uses an event. Xlib may overlook the first key in a text field, so that key is shown twice.
@@ -182,31 +173,31 @@ struct InputMethod::Bridge : private juce::Timer
         const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;
         if (isFirstKey)
             isNewField = false;
-        const auto show = [&] { return XFilterEvent (&event, window) != 0; };
         bool isUsed = false;
-        callWithTimeLimit ([&] { isUsed = show() || (isFirstKey && show()); });
+        callWithTimeLimit ([&] { isUsed = XFilterEvent (&event, window) || (isFirstKey && XFilterEvent (&event, window)); });
         return isUsed;
     }
 
-    // Puts signs that take several keys, as é does, into the focused text, also into passwords.
-    void offerToDeadKeys (XEvent& event)
+    // Puts signs that take several keys, as é does, into the focused text, also into passwords. False: the key belongs to no such sign.
+    bool offerToDeadKeys (const XEvent& event)
     {
         auto* target = dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent());
         if (target == nullptr || ! target->isTextInputActive())
-            return;
+            return false;
         juce::String sign;
         if (! deadKeys.take (event, sign))
-            return;
-        hidePressedKey (event);
+            return false;
+        WindowKeys::keyBecameText();
         if (sign.isNotEmpty())
             target->insertTextAtCaret (sign);
+        return true;
     }
 
-    // Offers the latest key to the input method again, now that the key has opened a text field. False: one of the two isn't there.
-    bool offerLatestKey()
+    // Has Xlib report the latest key again, for the text field that the key has opened. False: no key, text field or input method is there.
+    bool repeatLatestKey()
     {
         const bool isInTextField = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
-        if (method == nullptr || ! isInTextField || latestEvent.type != keyPress)
+        if (latestEvent.type != keyPress || ! isInTextField || method == nullptr)
             return false;
         XPutBackEvent (display, &latestEvent);
         return true;
@@ -219,7 +210,7 @@ struct InputMethod::Bridge : private juce::Timer
         if (answerLimit.call (function))
             return;
         forgetMethod();
-        juce::Timer::callAfterDelay (pauseAfterSilence, [] { if (instance != nullptr) instance->allowNextAttempt(); });
+        juce::Timer::callAfterDelay (pauseAfterSilence, [] { if (instance != nullptr) instance->lookForMethodAgain(); });
     }
 
     // The input method has ended or doesn't answer. Its contexts stay open, because Xlib would wait for it to close them.
@@ -231,11 +222,11 @@ struct InputMethod::Bridge : private juce::Timer
         contextWindow = windowWithTextField = noWindow;
     }
 
-    // Puts text from the input method into the focused editor, and empties the event that has brought it.
-    void insertText (XEvent& event)
+    // Puts text from the input method into the focused editor. False: the event holds no text.
+    bool insertText (XEvent& event)
     {
         if (context == nullptr)
-            return;
+            return false;
         std::string text (256, 0);
         KeySym symbol = 0;
         Status status = 0;
@@ -246,25 +237,25 @@ struct InputMethod::Bridge : private juce::Timer
             length = Xutf8LookupString (context, &event.xkey, text.data(), static_cast<int> (text.size()), &symbol, &status);
         }
         if (status != XLookupChars && status != XLookupBoth)
-            return;
+            return false;
         if (auto* editor = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()))
             editor->insertTextAtCaret (juce::String::fromUTF8 (text.data(), length));
-        event = {};
+        return true;
     }
 
-    // Tells the input method in which text field the user types, and in each pause of his typing, where the caret is.
+    // Looks for an input method, or tells the connected one where the user types.
     void timerCallback() override
     {
         handleWaitingEvents();
         setTimerInterval (isUserAway() ? restingInterval : usualInterval);
         if (method == nullptr)
-            lookForMethod();
+            return lookForMethod();
         tellFocus();
         if (! isTyping())
             tellPlaceOfCaret();
     }
 
-    void allowNextAttempt() { askedMethodWindow = noWindow; }
+    void lookForMethodAgain() { askedMethodWindow = noWindow; }
     bool isUserAway() const { return juce::Time::getMillisecondCounter() - lastUseTime > awayAfter; }
     bool isTyping() const { return juce::Time::getMillisecondCounter() - lastKeyTime <= typingPause; }
 
@@ -277,6 +268,8 @@ struct InputMethod::Bridge : private juce::Timer
 
     void setTimerInterval (int interval) { if (getTimerInterval() != interval) startTimer (interval); }
 
+    juce::String getName (Atom atom) const { auto* text = XGetAtomName (display, atom); const juce::String name (text); XFree (text); return name; }
+
     // The name of the input method, "@im=fcitx" for instance: from the environment, else from the input method that has announced itself.
     juce::String findMethodName() const
     {
@@ -286,33 +279,32 @@ struct InputMethod::Bridge : private juce::Timer
         for (const Atom server : getWindowProperty (DefaultRootWindow (display), "XIM_SERVERS", XA_ATOM))
         {
             const bool isRunning = XGetSelectionOwner (display, server) != noWindow;
-            char* const text = isRunning ? XGetAtomName (display, server) : nullptr;
-            if (text == nullptr)
-                continue;
-            const juce::String name (text);              // "@server=fcitx"
-            XFree (text);
+            const auto name = isRunning ? getName (server) : juce::String();     // "@server=fcitx"
             if (name.startsWith ("@server="))
                 return "@im=" + name.fromFirstOccurrenceOf ("=", false, false);
         }
         return {};
     }
 
-    // Asks the desktop's input method whether it is there, at most once a second.
+    // Looks for the desktop's input method once a second, and asks each new one whether it answers.
     void lookForMethod()
     {
-        const auto now = juce::Time::getMillisecondCounter();
-        const bool mayUserType = juce::Component::getCurrentlyFocusedComponent() != nullptr;
-        if (! mayUserType || now - lastLookTime < lookInterval)
+        if (! canUserType() || ! isTimeToLook())
             return;
-        lastLookTime = now;
+        lastLookTime = juce::Time::getMillisecondCounter();
         const Atom methodId = findMethodId();
-        const auto methodWindow = XGetSelectionOwner (display, methodId);
-        if (methodWindow == noWindow || methodWindow == askedMethodWindow)
+        const Window methodWindow = XGetSelectionOwner (display, methodId);
+        const bool isNewMethod = methodWindow != noWindow && methodWindow != askedMethodWindow;
+        if (! isNewMethod)
             return;
         askedMethodWindow = methodWindow;
-        XSelectInput (display, methodWindow, StructureNotifyMask);       // tells when the method closes
+        requestReportOfEnd (methodWindow);
         askForLanguages (methodId);
     }
+
+    static bool canUserType() { return juce::Component::getCurrentlyFocusedComponent() != nullptr; }
+    bool isTimeToLook() const { return juce::Time::getMillisecondCounter() - lastLookTime >= lookInterval; }
+    void requestReportOfEnd (Window window) const { XSelectInput (display, window, StructureNotifyMask); }
 
     // The number under which the desktop knows its input method.
     Atom findMethodId() const
@@ -347,15 +339,17 @@ struct InputMethod::Bridge : private juce::Timer
             instance->forgetMethod();
     }
 
-    // Tells the input method whether the user is in a text field, and in which window.
+    // Tells the input method when the user enters or leaves a text field.
     void tellFocus()
     {
         const Window window = findWindowWithTextField();
         if (method == nullptr || window == windowWithTextField)
             return;
         windowWithTextField = window;
+        if (window == noWindow)
+            return callWithTimeLimit ([this] { leaveContext(); });
         isNewField = true;
-        callWithTimeLimit ([&] { window != noWindow ? enterContext (window) : leaveContext(); });
+        callWithTimeLimit ([&] { enterContext (window); });
         tellPlaceOfCaret();
     }
 
@@ -456,7 +450,7 @@ struct InputMethod::Bridge : private juce::Timer
     juce::Point<int> toldPlaceOfCaret;
     juce::uint32 lastLookTime = 0, lastKeyTime = 0, lastUseTime = 0;
 
-    Replaced<juce::X11Symbols::XNextEvent> toolkitNextEvent { juce::X11Symbols::getInstance()->xNextEvent,
+    Replaced<juce::X11Symbols::XNextEvent> xNextEvent { juce::X11Symbols::getInstance()->xNextEvent,
         [] (::Display* connection, XEvent* event) { return instance->readEvent (connection, event); } };
 };
 
@@ -464,6 +458,6 @@ InputMethod::InputMethod() : bridge (std::make_unique<Bridge>()) {}
 InputMethod::~InputMethod() = default;
 
 bool InputMethod::isConnected() const { return bridge->method != nullptr; }
-bool InputMethod::offerLatestKey() { return Bridge::instance != nullptr && Bridge::instance->offerLatestKey(); }
+bool InputMethod::offerLatestKey() { return Bridge::instance != nullptr && Bridge::instance->repeatLatestKey(); }
 
 }

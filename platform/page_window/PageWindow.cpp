@@ -15,6 +15,14 @@ static Window findWindowAround (Display* display, Window page)
     return parent == root ? 0 : parent;
 }
 
+// Lets all of a window be seen again, also what it gains when it grows.
+static void closeHoles (Display* display, Window window)
+{
+    constexpr unsigned short largerThanAnyScreen = 32767;
+    XRectangle everything { 0, 0, largerThanAnyScreen, largerThanAnyScreen };
+    XShapeCombineRectangles (display, window, ShapeBounding, 0, 0, &everything, 1, ShapeSet, Unsorted);
+}
+
 // Cuts holes into the window around a web page, so that what the program draws there can be seen. Former holes are closed.
 void platform::cutOutOfPage (unsigned long pageWindow, const std::vector<WindowPart>& parts)
 {
@@ -29,10 +37,7 @@ void platform::cutOutOfPage (unsigned long pageWindow, const std::vector<WindowP
     for (const auto& part : parts)
         holes.push_back ({ static_cast<short> (part.x), static_cast<short> (part.y),
                            static_cast<unsigned short> (part.width), static_cast<unsigned short> (part.height) });
-
-    constexpr unsigned short widerThanAnyScreen = 32767;        // The window may grow later.
-    XRectangle wholeWindow { 0, 0, widerThanAnyScreen, widerThanAnyScreen };
-    XShapeCombineRectangles (display, window, ShapeBounding, 0, 0, &wholeWindow, 1, ShapeSet, Unsorted);
+    closeHoles (display, window);
     XShapeCombineRectangles (display, window, ShapeBounding, 0, 0, holes.data(), static_cast<int> (holes.size()), ShapeSubtract, Unsorted);
     XFlush (display);
 }

@@ -17,7 +17,7 @@ class Watches final : private juce::DeletedAtShutdown
 public:
     Watches()
     {
-        reserveMemoryForCallbacks();
+        lengthenCallbackList();
         juce::LinuxEventLoop::registerFdCallback (epollDescriptor, [this] (int) { callNext(); });
     }
 
@@ -45,28 +45,21 @@ public:
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
-    // Makes the message loop reserve memory for many callbacks, because its list of them must not move while one of them runs.
-    static void reserveMemoryForCallbacks()
+    // Has the message loop call many callbacks at once. After that, its list of callbacks is long enough, and never moves while one of them runs.
+    static void lengthenCallbackList()
     {
-        std::array<int, 16> descriptors {};
-        for (auto& descriptor : descriptors)
-            descriptor = addEmptyCallback();
-        callAllCallbacks();
-        for (const int descriptor : descriptors)
+        std::array<int, 16> readableDescriptors {};
+        for (auto& descriptor : readableDescriptors)
+        {
+            descriptor = eventfd (1, EFD_CLOEXEC);
+            juce::LinuxEventLoop::registerFdCallback (descriptor, [] (int) {});
+        }
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (0);
+        for (const int descriptor : readableDescriptors)
         {
             juce::LinuxEventLoop::unregisterFdCallback (descriptor);
             close (descriptor);
         }
-    }
-
-    static void callAllCallbacks() { juce::MessageManager::getInstance()->runDispatchLoopUntil (0); }
-
-    // Gives the message loop a callback that does nothing. Returns the descriptor by which the message loop knows the callback.
-    static int addEmptyCallback()
-    {
-        const int readableDescriptor = eventfd (1, EFD_CLOEXEC);
-        juce::LinuxEventLoop::registerFdCallback (readableDescriptor, [] (int) {});
-        return readableDescriptor;
     }
 
     // Calls back for one of the descriptors that can be read. The message loop calls this again as long as there are more.

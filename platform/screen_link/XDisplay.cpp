@@ -1,5 +1,4 @@
 // An X display as a shared screen: the X server writes the picture into memory that it shares with the program, and tells what has changed.
-#include <sys/ipc.h>
 #include <sys/shm.h>
 
 #include <algorithm>
@@ -32,16 +31,14 @@ std::atomic<Display*> displayThatMayEnd { nullptr };
 XIOErrorHandler endProgram = nullptr;                    // what the X library usually does when a display ends
 
 int endProgramUnlessDisplayMayEnd (Display* display) { return display == displayThatMayEnd ? 0 : endProgram (display); }
-void replaceEndProgram() { endProgram = XSetIOErrorHandler (endProgramUnlessDisplayMayEnd); }
 void setToTrue (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }
 
-// Lets the program go on when this display ends, and sets `hasEnded` then.
-void surviveEndOf (Display* display, std::atomic<bool>& hasEnded)
+// Lets the program go on when this display ends. Usually, the X library ends the program then.
+void surviveEndOf (Display* display)
 {
     displayThatMayEnd = display;
-    static std::once_flag isReplaced;
-    std::call_once (isReplaced, replaceEndProgram);
-    XSetIOErrorExitHandler (display, setToTrue, &hasEnded);
+    static std::once_flag isHandlerSet;
+    std::call_once (isHandlerSet, [] { endProgram = XSetIOErrorHandler (endProgramUnlessDisplayMayEnd); });
 }
 
 // Puts the pictures of all windows together. In a Wayland session, the X server has no picture of the whole screen.
@@ -57,11 +54,7 @@ public:
         picture = XRenderCreatePicture (display, pixmap, XRenderFindVisualFormat (display, DefaultVisual (display, screen)), 0, nullptr);
     }
 
-    ~WindowPictures()
-    {
-        XRenderFreePicture (display, picture);
-        XFreePixmap (display, pixmap);
-    }
+    ~WindowPictures() { XRenderFreePicture (display, picture); XFreePixmap (display, pixmap); }
 
     // Paints all windows of the screen, from the lowest to the highest.
     Pixmap paintWindows()
@@ -125,8 +118,10 @@ public:
     XScreen (Display* itsDisplay, bool isOwnDisplay, bool withMouseAndKeys) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)),
         takesMouseAndKeys (withMouseAndKeys), isWayland (isOwnDisplay && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
-        if (! isOwnDisplay)
-            surviveEndOf (display, isDisplayLost);
+        if (isOwnDisplay)
+            return;
+        surviveEndOf (display);
+        XSetIOErrorExitHandler (display, setToTrue, &isDisplayLost);
     }
 
     ~XScreen() override
@@ -155,13 +150,12 @@ public:
     // Brings the picture up to date, and returns the area that has changed since the last call.
     ScreenArea refresh() override
     {
-        const auto changes = readEvents();
-        if (isDisplayLost)
+        const auto changes = readChanges();
+        if (isLost())
             return {};
-        const bool hasNewSize = changes.width != width || changes.height != height;
-        if (hasNewSize)
+        if (changes.width != width || changes.height != height)
             return changeSize (changes.width, changes.height);
-        return isWayland ? copyAllAndCompare() : copyArea (findPartOnScreen (changes.changedArea));
+        return windowPictures != nullptr ? copyWindows() : copyScreen (changes.area);
     }
 
     // The shape of the mouse pointer, if it has changed since the last call.
@@ -206,10 +200,7 @@ public:
         const auto heldKey = heldKeys.find (symbol);
         const bool wasDown = heldKey != heldKeys.end();
         if (isDown && wasDown)
-        {
             sendKey (heldKey->second.code, true);        // A key that is held down repeats.
-            XFlush (display);
-        }
         else if (isDown)
             holdDown (symbol);
         else if (wasDown)
@@ -217,11 +208,12 @@ public:
             release (heldKey->second);
             heldKeys.erase (heldKey);
         }
+        XFlush (display);
     }
 
 private:
     struct HeldKey { KeyCode code; bool withShift; };
-    struct ScreenChanges { ScreenArea changedArea; int width, height; };
+    struct ScreenChanges { ScreenArea area; int width, height; };
 
     bool canReportChanges()
     {
@@ -230,34 +222,36 @@ private:
                && XFixesQueryExtension (display, &firstFixesEvent, &unused);
     }
 
-    void requestNextReport() { XDamageSubtract (display, damage, None, None); }
+    void reportChangesFromNowOn() { XDamageSubtract (display, damage, None, None); }
     bool canMoveMouseAndPressKeys() const { int unused = 0; return XTestQueryExtension (display, &unused, &unused, &unused, &unused); }
 
-    // Reads what the X server has reported since the last call: the area that has changed, and the present size of the screen.
-    ScreenChanges readEvents()
+    // Reads what the X server has reported since the last call. Returns the area that has changed, and the present size of the screen.
+    ScreenChanges readChanges()
     {
         ScreenChanges changes { {}, width, height };
         while (XPending (display) > 0)
         {
             XEvent event;
             XNextEvent (display, &event);
-            if (event.type == firstDamageEvent + XDamageNotify)
-            {
-                const auto area = reinterpret_cast<XDamageNotifyEvent&> (event).area;
-                changes.changedArea = unite (changes.changedArea, { area.x, area.y, area.width, area.height });
-            }
-            else if (event.type == firstFixesEvent + XFixesCursorNotify)
-                hasNewPointerShape = true;
-            else if (event.type == ConfigureNotify && event.xconfigure.window == root)
+            if (isChangeOfPicture (event))
+                changes.area = unite (changes.area, getChangedArea (reinterpret_cast<const XDamageNotifyEvent&> (event)));
+            else if (isChangeOfSize (event))
             {
                 changes.width = event.xconfigure.width;
                 changes.height = event.xconfigure.height;
             }
+            else if (isChangeOfPointer (event))
+                hasNewPointerShape = true;
             else if (event.type == MappingNotify)
                 XRefreshKeyboardMapping (&event.xmapping);
         }
         return changes;
     }
+
+    bool isChangeOfPicture (const XEvent& event) const { return event.type == firstDamageEvent + XDamageNotify; }
+    bool isChangeOfSize (const XEvent& event) const { return event.type == ConfigureNotify && event.xconfigure.window == root; }
+    bool isChangeOfPointer (const XEvent& event) const { return event.type == firstFixesEvent + XFixesCursorNotify; }
+    static ScreenArea getChangedArea (const XDamageNotifyEvent& event) { return { event.area.x, event.area.y, event.area.width, event.area.height }; }
 
     // The part of an area that lies on the screen. The rest was reported before the screen became smaller.
     ScreenArea findPartOnScreen (const ScreenArea& area) const
@@ -277,12 +271,13 @@ private:
         return { 0, 0, newWidth, newHeight };
     }
 
-    // Copies a changed area of the screen into the picture, and returns this area.
-    ScreenArea copyArea (const ScreenArea& area)
+    // Copies a changed area of the screen into the picture, and returns the part of it that lies on the screen.
+    ScreenArea copyScreen (const ScreenArea& changedArea)
     {
+        const auto area = findPartOnScreen (changedArea);
         if (area.width == 0)
             return {};
-        requestNextReport();
+        reportChangesFromNowOn();
         copyRows (root, area.y, area.y + area.height);
         return area;
     }
@@ -312,7 +307,6 @@ private:
         if (withShift)
             sendShift (true);
         sendKey (key, true);
-        XFlush (display);
         heldKeys.emplace (symbol, HeldKey { key, withShift });
     }
 
@@ -321,7 +315,6 @@ private:
         sendKey (key.code, false);
         if (key.withShift)
             sendShift (false);
-        XFlush (display);
     }
 
     void sendKey (KeyCode key, bool isDown) { XTestFakeKeyEvent (display, key, isDown, 0); }
@@ -413,23 +406,29 @@ private:
     // Makes room for a picture in memory that the X server shares with the program. False: that isn't possible.
     bool shareMemory()
     {
-        const int screen = DefaultScreen (display);
-        image = XShmCreateImage (display, DefaultVisual (display, screen), static_cast<unsigned> (DefaultDepth (display, screen)),
-                                 ZPixmap, nullptr, &memory, static_cast<unsigned> (width), static_cast<unsigned> (height));
-        constexpr int bitsPerPixel = 32;
-        if (image == nullptr || image->bits_per_pixel != bitsPerPixel)
+        if (! createImage())
             return false;
-        memory.shmid = shmget (IPC_PRIVATE, static_cast<size_t> (image->bytes_per_line) * static_cast<size_t> (height), IPC_CREAT | 0600);
-        if (memory.shmid < 0)
-            return false;
+        const auto size = static_cast<size_t> (image->bytes_per_line) * static_cast<size_t> (height);
+        memory.shmid = shmget (IPC_PRIVATE, size, IPC_CREAT | 0600);
         auto* const address = shmat (memory.shmid, nullptr, 0);
         if (address == reinterpret_cast<void*> (-1))
             return false;
         memory.shmaddr = static_cast<char*> (address);
         XShmAttach (display, &memory);
         XSync (display, False);
-        shmctl (memory.shmid, IPC_RMID, nullptr);        // The system frees the memory as soon as neither side uses it any more.
+        freeMemoryAfterUse();
         return true;
+    }
+
+    void freeMemoryAfterUse() const { shmctl (memory.shmid, IPC_RMID, nullptr); }
+
+    // Describes the picture to the X server. False: the screen doesn't have 32 bits for each pixel.
+    bool createImage()
+    {
+        const int screen = DefaultScreen (display);
+        image = XShmCreateImage (display, DefaultVisual (display, screen), static_cast<unsigned> (DefaultDepth (display, screen)),
+                                 ZPixmap, nullptr, &memory, static_cast<unsigned> (width), static_cast<unsigned> (height));
+        return image != nullptr && image->bits_per_pixel == 32;
     }
 
     // Has the X server copy these rows of a picture to the same rows of the shared memory.
@@ -440,8 +439,8 @@ private:
         XShmGetImage (display, source, image, 0, top, AllPlanes);
     }
 
-    // Takes a new picture, at most ten times a second, and returns the rows that differ from the former one.
-    ScreenArea copyAllAndCompare()
+    // Copies all windows into the picture, at most ten times a second, and returns the rows that have changed.
+    ScreenArea copyWindows()
     {
         constexpr auto shortestPause = std::chrono::milliseconds (100);
         const auto now = std::chrono::steady_clock::now();

@@ -67,17 +67,17 @@ std::vector<int> findProcessesOf (const juce::File& program)
     return processes;
 }
 
-enum class FolderLock { ours, ofAnotherCopy, none };     // none: copies that can't write there may run side by side
+enum class FolderLock { ours, ofAnotherCopy, none };
 
-// Locks the program's folder until the program ends, unless another copy of the program has locked it.
+// Locks the program's folder until the program ends, unless another copy has locked it. Copies that can't write there need no lock.
 static FolderLock tryToLockRunFolder()
 {
     const auto path = runFolder().getFullPathName();
-    static const int folder = open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    const bool canWrite = access (path.toRawUTF8(), W_OK) == 0;
-    if (! canWrite)
+    static const int folderUntilProgramEnds = open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const bool mayWrite = access (path.toRawUTF8(), W_OK) == 0;
+    if (! mayWrite)
         return FolderLock::none;
-    if (flock (folder, LOCK_EX | LOCK_NB) == 0)
+    if (flock (folderUntilProgramEnds, LOCK_EX | LOCK_NB) == 0)
         return FolderLock::ours;
     return errno == EWOULDBLOCK ? FolderLock::ofAnotherCopy : FolderLock::none;
 }
@@ -94,7 +94,8 @@ static bool doesAnotherCopyKeepLock()
 // Whether another copy of the program runs, started by this user or by another one.
 bool isAnotherInstanceRunning()
 {
-    if (tryToLockRunFolder() == FolderLock::ours)
+    const bool isOnlyCopy = tryToLockRunFolder() == FolderLock::ours;
+    if (isOnlyCopy)
         return false;
     return ! findProcessesOf (thisProgram()).empty() || doesAnotherCopyKeepLock();
 }

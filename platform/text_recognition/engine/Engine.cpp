@@ -36,14 +36,27 @@ Picture improve (Picture picture)
         return grey;
     return enlarged;
 }
+
+// Several threads would be slower on a busy machine, because they use up processor time while they wait for each other.
+void useOneThread() { omp_set_max_active_levels (0); }
+
+bool callFunction (void* function, int) { return (*static_cast<std::function<bool()>*> (function))(); }
+
+// Finds the text in the engine's picture. False: this was cancelled.
+bool findText (tesseract::TessBaseAPI& engine, std::function<bool()>& isCancelled)
+{
+    tesseract::ETEXT_DESC monitor;
+    monitor.cancel = callFunction;
+    monitor.cancel_this = &isCancelled;
+    return engine.Recognize (&monitor) == 0 && ! isCancelled();
+}
 }
 
-// Reads the Chinese text in a picture. This takes seconds, so `isCancelled` is asked again and again.
+// Reads the Chinese text in a picture, unless `isCancelled` returns true meanwhile.
 RecognitionResult recognizePicture (const std::string& pictureFile, const std::string& languageFolder,
                                     std::function<bool()> isCancelled, std::string& text)
 {
-    // One thread is much faster than several on a busy machine, because the engine's threads use up processor time while they wait for each other.
-    omp_set_max_active_levels (0);
+    useOneThread();
     setMsgSeverity (L_SEVERITY_NONE);
     Picture picture (pixRead (pictureFile.c_str()));
     if (picture == nullptr)
@@ -51,24 +64,18 @@ RecognitionResult recognizePicture (const std::string& pictureFile, const std::s
     picture = improve (std::move (picture));
 
     tesseract::TessBaseAPI engine;
-    const bool isLanguageInstalled = engine.Init (languageFolder.c_str(), "chi_sim") == 0;
-    if (! isLanguageInstalled)
+    const bool isChineseInstalled = engine.Init (languageFolder.c_str(), "chi_sim") == 0;
+    if (! isChineseInstalled)
         return RecognitionResult::unavailable;
     engine.SetVariable ("debug_file", "/dev/null");
     engine.SetPageSegMode (tesseract::PSM_AUTO);
-    engine.SetImage (picture.get());
     constexpr int usualDotsPerInch = 150;
+    engine.SetImage (picture.get());
     engine.SetSourceResolution (usualDotsPerInch);
-
-    tesseract::ETEXT_DESC monitor;
-    monitor.cancel_this = &isCancelled;
-    monitor.cancel = [] (void* function, int) { return (*static_cast<std::function<bool()>*> (function))(); };
-    const bool isFinished = engine.Recognize (&monitor) == 0;
-    if (! isFinished || isCancelled())
+    if (! findText (engine, isCancelled))
         return RecognitionResult::cancelled;
-
-    const std::unique_ptr<char[]> recognizedText (engine.GetUTF8Text());
-    if (recognizedText != nullptr)
-        text = recognizedText.get();
+    const std::unique_ptr<char[]> foundText (engine.GetUTF8Text());
+    if (foundText != nullptr)
+        text = foundText.get();
     return RecognitionResult::done;
 }

@@ -1,5 +1,4 @@
-// Reads a workbook for the program and ends. The library that does this trusts what the file says about itself, so a damaged file may crash it. Then
-// only this process ends.
+// Reads a workbook for the program, in a process of its own, because a damaged file may crash the library that reads it.
 #include <cstdint>
 #include <string>
 
@@ -18,10 +17,7 @@ void appendCell (std::string& text, const FreeXL_CellValue& cell)
     {
         case FREEXL_CELL_INT:      text += std::to_string (cell.value.int_value); break;
         case FREEXL_CELL_DOUBLE:   text += std::to_string (static_cast<int64_t> (cell.value.double_value)); break;
-        case FREEXL_CELL_TEXT:
-        case FREEXL_CELL_SST_TEXT:
-        case FREEXL_CELL_DATE:
-        case FREEXL_CELL_DATETIME:
+        case FREEXL_CELL_TEXT: case FREEXL_CELL_SST_TEXT: case FREEXL_CELL_DATE: case FREEXL_CELL_DATETIME:
         case FREEXL_CELL_TIME:     text += cell.value.text_value; break;
         default: return;                                 // an empty cell
     }
@@ -37,43 +33,54 @@ void appendSheet (std::string& text, const void* workbook, unsigned short sheet)
         || freexl_worksheet_dimensions (workbook, &rowCount, &columnCount) != FREEXL_OK)
         return;
     for (unsigned row = 0; row < rowCount; ++row)
-    {
         for (unsigned short column = 0; column < columnCount; ++column)
         {
             FreeXL_CellValue cell {};
             if (freexl_get_cell_value (workbook, row, column, &cell) == FREEXL_OK)
                 appendCell (text, cell);
         }
+}
+
+// Reads all cells of a workbook. False: the file can't be read.
+bool readWorkbook (const char* file, std::string& text)
+{
+    const void* workbook = nullptr;
+    if (freexl_open (file, &workbook) != FREEXL_OK)
+        return false;
+    unsigned sheetCount = 0;
+    freexl_get_info (workbook, FREEXL_BIFF_SHEET_COUNT, &sheetCount);
+    for (unsigned sheet = 0; sheet < sheetCount; ++sheet)
+        appendSheet (text, workbook, static_cast<unsigned short> (sheet));
+    return true;
+}
+
+// Sends a text to the program, and waits until all of it has been sent.
+void sendToProgram (std::string text)
+{
+    platform::HelperChannel channel (platform::helperDescriptor);
+    channel.send ({ .text = std::move (text) });
+    while (channel.hasUnsent())
+    {
+        pollfd program { platform::helperDescriptor, POLLOUT, 0 };
+        constexpr int forever = -1;
+        poll (&program, 1, forever);
+        channel.flush();
     }
 }
+
+void setLimit (int resource, rlim_t limit) { const rlimit limits { limit, limit }; setrlimit (resource, &limits); }
 }
 
 // Sends the text of all cells of a workbook to the program. A damaged file must not use up the computer's memory or its processor time.
 int main (int argc, char* argv[])
 {
-    constexpr rlim_t oneGigabyte = 1ull << 30, fifteenSeconds = 15;
-    const rlimit memory { oneGigabyte, oneGigabyte }, processorTime { fifteenSeconds, fifteenSeconds }, noCrashDump { 0, 0 };
-    setrlimit (RLIMIT_AS, &memory);
-    setrlimit (RLIMIT_CPU, &processorTime);
-    setrlimit (RLIMIT_CORE, &noCrashDump);
-
-    const void* workbook = nullptr;
-    if (argc != 2 || freexl_open (argv[1], &workbook) != FREEXL_OK)
-        return 1;
-    unsigned sheetCount = 0;
-    freexl_get_info (workbook, FREEXL_BIFF_SHEET_COUNT, &sheetCount);
+    constexpr rlim_t oneGigabyte = 1ull << 30, fifteenSeconds = 15, noCrashDump = 0;
+    setLimit (RLIMIT_AS, oneGigabyte);
+    setLimit (RLIMIT_CPU, fifteenSeconds);
+    setLimit (RLIMIT_CORE, noCrashDump);
     std::string text;
-    for (unsigned sheet = 0; sheet < sheetCount; ++sheet)
-        appendSheet (text, workbook, static_cast<unsigned short> (sheet));
-
-    platform::HelperChannel channel (platform::helperDescriptor);
-    channel.send ({ .text = std::move (text) });
-    while (channel.hasUnsent())
-    {
-        pollfd waiting { platform::helperDescriptor, POLLOUT, 0 };
-        constexpr int forever = -1;
-        poll (&waiting, 1, forever);
-        channel.flush();
-    }
+    if (argc != 2 || ! readWorkbook (argv[1], text))
+        return 1;
+    sendToProgram (std::move (text));
     return 0;
 }
