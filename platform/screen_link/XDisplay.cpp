@@ -155,7 +155,7 @@ public:
             return {};
         if (changes.width != width || changes.height != height)
             return changeSize (changes.width, changes.height);
-        return windowPictures != nullptr ? copyWindows() : copyScreen (changes.area);
+        return isWayland ? copyWindows() : copyScreen (changes.area);
     }
 
     // The shape of the mouse pointer, if it has changed since the last call.
@@ -271,7 +271,7 @@ private:
         return { 0, 0, newWidth, newHeight };
     }
 
-    // Copies a changed area of the screen into the picture, and returns the part of it that lies on the screen.
+    // Copies the rows of a changed area into the picture, and returns the part of the area that lies on the screen.
     ScreenArea copyScreen (const ScreenArea& changedArea)
     {
         const auto area = findPartOnScreen (changedArea);
