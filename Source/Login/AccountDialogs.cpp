@@ -42,7 +42,7 @@ public:
     explicit RegisterForm (bool backToHome) : AccountForm ("立即注册"_s), loginFlow (backToHome)
     {
         addFields ({ &phone, &code, &password, &repeated });
-        fieldsToCorrect = { { takenPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
+        fieldToCorrectAfter = { { takenPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
         addConsentAndLinks();
     }
 
@@ -138,7 +138,7 @@ public:
     RecoverForm() : RequestForm ("确 定"_s)
     {
         addFields ({ &phone, &code, &password, &repeated });
-        fieldsToCorrect = { { unknownPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
+        fieldToCorrectAfter = { { unknownPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
     }
 
 private:
@@ -159,7 +159,7 @@ public:
     ChangeForm() : RequestForm ("确 定"_s)
     {
         addFields ({ &old, &password, &repeated });
-        fieldsToCorrect = { { wrongPassword, &old }, { unsuitablePassword, &password } };
+        fieldToCorrectAfter = { { wrongPassword, &old }, { unsuitablePassword, &password } };
     }
 
 private:
@@ -184,7 +184,7 @@ public:
         skip.onClick = [this] { endDialog (*this, dialogCancel); };
         lastRow.addAndMakeVisible (skip);
         addFields ({ &phone, &code });
-        fieldsToCorrect = { { takenPhone, &phone }, { wrongCode, &code } };
+        fieldToCorrectAfter = { { takenPhone, &phone }, { wrongCode, &code } };
         addRow (lastRow, 24);
     }
 

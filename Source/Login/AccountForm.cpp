@@ -21,8 +21,7 @@ const juce::Colour errorColour { 0xffff2d4b }, linkColour { 0xff2289e7 }, hintCo
 using namespace skin::button;
 }
 
-FormField::FormField (const juce::String& placeholder, bool isPassword)
-    : isRetypedAsWhole (isPassword), editor ({}, isPassword ? passwordDot : 0)
+FormField::FormField (const juce::String& placeholder, bool isPassword) : isRetypedAsWhole (isPassword), editor ({}, isPassword ? passwordDot : 0)
 {
     editor.showsHintWhileFocused = true;
     editor.setFont (makeYaHeiFont (18.0f));
@@ -74,8 +73,7 @@ void FormField::resized()
     error.setBounds (area.removeFromTop (errorHeight));
 }
 
-CodeField::CodeField (FormField& phoneField, Purpose codePurpose)
-    : FormField ("验证码"_s), phone (phoneField), purpose (codePurpose), button ("获取验证码"_s)
+CodeField::CodeField (FormField& phoneField, Purpose codePurpose) : FormField ("验证码"_s), phone (phoneField), purpose (codePurpose), button ("获取验证码"_s)
 {
     phone.getEditor().setInputRestrictions (11, "0123456789");
     isRetypedAsWhole = true;
@@ -330,8 +328,8 @@ void AccountForm::returnCursor()
 void AccountForm::showRefusal (int code, const juce::String& message)
 {
     showError (message);
-    const auto wrongField = fieldsToCorrect.find (code);
-    if (wrongField == fieldsToCorrect.end())
+    const auto wrongField = fieldToCorrectAfter.find (code);
+    if (wrongField == fieldToCorrectAfter.end())
         return;
     for (auto* field : fields)
         field->getEditor().setHighlightedRegion ({});

@@ -118,7 +118,7 @@ protected:
     bool checkCode (FormField& code);
 
     CHvButton button;
-    std::map<int, FormField*> fieldsToCorrect;           // which field is wrong if the server refuses the form with such a code
+    std::map<int, FormField*> fieldToCorrectAfter;       // which field is wrong if the server refuses the form with such a code
 
 private:
     void buttonPressed();

@@ -38,31 +38,32 @@ public:
     void open()
     {
         closePopUps();
-        const bool mayWebWindowsCoverIt = CUserMgr::getInstance()->getLoginState() != LoginState::nobody;
-        setAlwaysOnTop (mayWebWindowsCoverIt);
+        const bool areOtherWindowsOpen = CUserMgr::getInstance()->getLoginState() != LoginState::nobody;
+        setAlwaysOnTop (areOtherWindowsOpen);
         platform::DesktopWindows::keepUncovered (*this);
         showNonModal();
-        const bool wouldOtherDialogTakeItsClicks = getCurrentlyModalComponent() != nullptr;
-        if (wouldOtherDialogTakeItsClicks)
+        const bool isBlockedByOtherDialog = getCurrentlyModalComponent() != nullptr;
+        if (isBlockedByOtherDialog)
             enterModalState (true);
     }
 
-    // Lets the user click wherever he could click without this dialog.
+    // Lets the user click wherever the dialog below this one allows it. Without such a dialog, he can click anywhere.
     bool canModalEventBeSentToComponent (const juce::Component* clicked) override
     {
         constexpr int secondFromTop = 1;
         auto* dialogBelow = juce::ModalComponentManager::getInstance()->getModalComponent (secondFromTop);
-        if (dialogBelow == nullptr || dialogBelow == clicked || dialogBelow->isParentOf (clicked))
+        if (dialogBelow == nullptr)
             return true;
-        return dialogBelow->canModalEventBeSentToComponent (clicked);
+        const bool isInDialogBelow = clicked == dialogBelow || dialogBelow->isParentOf (clicked);
+        return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // Stops being modal once all other modal dialogs have closed.
+    // The keyboard has moved. If all other dialogs have closed by now, this one needn't be modal any more.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
-        const bool haveOthersClosed = getNumCurrentlyModalComponents() == 1;
-        if (isCurrentlyModal() && haveOthersClosed)
+        const bool isOnlyModalDialog = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
+        if (isOnlyModalDialog)
             exitModalState (0);
     }
 
@@ -82,8 +83,7 @@ private:
 class LoginWindow final : public juce::Component, private juce::Timer
 {
 public:
-    LoginWindow (const LoginRequest& request, login::Listener& loginListener)
-        : page (request), window (&page, offersHelp())
+    LoginWindow (const LoginRequest& request, login::Listener& loginListener) : page (request), window (&page, offersHelp())
     {
         window.onClose = [this, &loginListener]
         {

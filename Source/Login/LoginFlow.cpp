@@ -17,14 +17,13 @@ LoginFlow::~LoginFlow()
         connectMarketForCurrentUser();
 }
 
-// Stops the login. If the market was already connected for the new user, it is connected for the current user again.
+// Stops the login, and connects the market for the current user again if the new one has taken the connection.
 void LoginFlow::cancel()
 {
     attempt.ignoreAnswers();
-    const bool wasMarketConnectedForNewUser = isConnecting || isUserChanging;
     if (isUserChanging)
         cancelUserChange();
-    if (wasMarketConnectedForNewUser)
+    if (hasNewUserTakenConnection())
         connectMarketForCurrentUser();
     isUserChanging = isConnecting = false;
 }
@@ -40,6 +39,7 @@ void LoginFlow::signIn (const Request& request, const OnResult& onResult)
 }
 
 bool LoginFlow::isWaiting (const juce::WeakReference<LoginFlow>& flow, int attempt) { return flow != nullptr && flow->attempt.isLatest (attempt); }
+bool LoginFlow::wasCancelled (const juce::WeakReference<LoginFlow>& flow, int attempt) { return flow != nullptr && ! isWaiting (flow, attempt); }
 
 void LoginFlow::askAccountServer (const Request& request, const OnResult& onResult)
 {
@@ -56,6 +56,13 @@ void LoginFlow::askAccountServer (const Request& request, const OnResult& onResu
     });
 }
 
+// Asks a user who signs in with WeChat for his phone number, if the account server doesn't know it.
+static UserRecord askForMissingPhone (const UserRecord& user)
+{
+    const bool isPhoneMissing = user.loginType == LoginType::weChat && user.phone.isEmpty();
+    return isPhoneMissing ? showBindPhoneDialog (user) : user;
+}
+
 // Goes on with the login of a user whom the account server has accepted.
 void LoginFlow::userAccepted (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult)
 {
@@ -64,10 +71,9 @@ void LoginFlow::userAccepted (int thisAttempt, const Request& request, const juc
     if (! user.isComplete())
         return onResult ({ .message = "服务器返回的用户信息有误，请稍后重试！"_s });
     const juce::WeakReference self (this);
-    const bool mustAskForPhone = request.type == LoginType::weChat && user.phone.isEmpty();
-    if (mustAskForPhone)
-        user = showBindPhoneDialog (user);
-    if (! isWaiting (self, thisAttempt))
+    user = askForMissingPhone (user);
+    const bool wasLoginCancelledMeanwhile = ! isWaiting (self, thisAttempt);
+    if (wasLoginCancelledMeanwhile)
         return;
     acceptedRequest = request;
     connectAs (user, onResult);
@@ -106,8 +112,7 @@ void LoginFlow::changeUserSoon()
     const int thisAttempt = attempt.startNew();
     juce::MessageManager::callAsync ([self = juce::WeakReference (this), thisAttempt, user = *acceptedUser, home = backToHome]
     {
-        const bool isCancelled = self != nullptr && ! self->attempt.isLatest (thisAttempt);
-        if (! isCancelled)
+        if (! wasCancelled (self, thisAttempt))
             changeUser (user, home);
     });
 }

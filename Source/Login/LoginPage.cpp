@@ -124,10 +124,11 @@ public:
         if (lastUser != nullptr)
             phone.setText (lastUser->phone);
         addFields ({ &phone, &code });
-        fieldsToCorrect = { { unknownPhone, &phone }, { wrongCode, &code } };
+        fieldToCorrectAfter = { { unknownPhone, &phone }, { wrongCode, &code } };
         autoLogin.tickTogetherWith (page.passwordForm->autoLogin);
-        autoLogin.onReturnKey = button.onClick;
-        addRow (autoLogin, 30);
+        autoLogin.onReturnKey = [this] { button.onClick(); };
+        constexpr int height = 30;
+        addRow (autoLogin, height);
     }
 
     void submit() override
@@ -247,11 +248,7 @@ void LoginPage::setBusy (bool busy)
         grabKeyboardFocus();
 }
 
-void LoginPage::cancel()
-{
-    flow.cancel();
-    setBusy (false);
-}
+void LoginPage::cancel() { flow.cancel(); setBusy (false); }
 
 void LoginPage::signIn (const LoginFlow::Request& request)
 {

@@ -11,6 +11,8 @@ JUCE_IMPLEMENT_SINGLETON (CSunLoginClient)
 namespace
 {
 constexpr int longestWaitForAdviser = 5 * 60;            // seconds
+constexpr const char* displayOfProgram = "";
+constexpr bool withMouseAndKeys = true;
 constexpr size_t passwordLength = 8;                     // the server reads no more of a password
 
 std::string makePassword()
@@ -38,27 +40,32 @@ CSunLoginClient::~CSunLoginClient()
     clearSingletonInstance();
 }
 
-// Opens the user's screen, with mouse and keys, to the adviser who knows the address and the password. Both are passed to onReady.
-void CSunLoginClient::start (std::function<void (const juce::String&, const juce::String&)> onReady)
+// Lets an adviser see and control the user's screen. onReady gets the address and the password that the adviser needs.
+void CSunLoginClient::start (std::function<void (const juce::String& address, const juce::String& password)> onReady)
 {
     endSession();
-    const auto address = makeAddress();
-    const auto password = makePassword();
-    const std::string ownDisplay;                        // An empty name means the display on which the program runs.
-    constexpr bool withMouseAndKeys = true;
-    server = platform::ScreenServer::start ({
-        .socketPath = address,
-        .password = password,
-        .screen = platform::openDisplay (ownDisplay, withMouseAndKeys),
-        .endsWithViewer = true,
-        .longestWaitForViewer = longestWaitForAdviser,
-        .onViewerCame = toMessageThread (*this, [number = latestSession] (CSunLoginClient& self) { self.adviserCame (number); }),
-        .onEnd = toMessageThread (*this, [number = latestSession] (CSunLoginClient& self) { self.serverEnded (number); }) });
-
+    const auto address = makeAddress(), password = makePassword();
+    server = platform::ScreenServer::start ({ .socketPath = address,
+                                              .password = password,
+                                              .screen = platform::openDisplay (displayOfProgram, withMouseAndKeys),
+                                              .endsWithViewer = true,
+                                              .longestWaitForViewer = longestWaitForAdviser,
+                                              .onViewerCame = duringThisSession (&CSunLoginClient::adviserCame),
+                                              .onEnd = duringThisSession (&CSunLoginClient::serverEnded) });
     if (server != nullptr)
         onReady (address, password);
     else
         runCallback (onFailed);
+}
+
+// Returns a function that calls another one on the message thread, unless the present session has ended by then.
+std::function<void()> CSunLoginClient::duringThisSession (void (CSunLoginClient::*function)())
+{
+    return toMessageThread (*this, [function, session = latestSession] (CSunLoginClient& self)
+    {
+        if (session == self.latestSession)
+            (self.*function)();
+    });
 }
 
 void CSunLoginClient::endSession()
@@ -68,17 +75,11 @@ void CSunLoginClient::endSession()
     adviserIsAtWork = false;
 }
 
-void CSunLoginClient::adviserCame (int session)
-{
-    if (session == latestSession)
-        adviserIsAtWork = true;
-}
+void CSunLoginClient::adviserCame() { adviserIsAtWork = true; }
 
 // The adviser has left, or he never came.
-void CSunLoginClient::serverEnded (int session)
+void CSunLoginClient::serverEnded()
 {
-    if (session != latestSession)
-        return;
     endSession();
     runCallback (onSessionEnded);
 }

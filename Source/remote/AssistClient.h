@@ -23,8 +23,9 @@ public:
 
 private:
     CSunLoginClient() = default;
-    void adviserCame (int session);
-    void serverEnded (int session);
+    std::function<void()> duringThisSession (void (CSunLoginClient::*function)());
+    void adviserCame();
+    void serverEnded();
 
     std::unique_ptr<platform::ScreenServer> server;
     int latestSession = 0;                               // its number; what is reported of former sessions is ignored

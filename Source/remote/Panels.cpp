@@ -142,17 +142,22 @@ void beginOfferedHelp (RemoteHelp& help, const juce::String& phone, const std::s
         help.begin (room, [phone] (const juce::String& address, const juce::String& session) { reportReady (phone, address, session); });
 }
 
-// Asks a user who can't sign in for his phone number, and begins the help if an adviser waits for him.
-void applyForAssistance()
+// Asks the server whether an adviser waits for the user with this phone number. If so, the help begins.
+void askForWaitingAdviser (const juce::String& phone)
 {
-    const auto phone = askForPhoneNumber (canHelpBegin);
-    if (phone.isEmpty() || isProgramEnding())
-        return;
     const auto onAnswer = [phone] (RemoteHelp& help, const std::string& json, const std::string& /*key*/, dvex::getter_indicator status)
     {
         beginOfferedHelp (help, phone, json, status);
     };
     remoteControl::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getRemoteHelp(), onAnswer));
+}
+
+// Asks a user who can't sign in for his phone number, and begins the help if an adviser waits for him.
+void applyForAssistance()
+{
+    const auto phone = askForPhoneNumber (canHelpBegin);
+    if (phone.isNotEmpty() && ! isProgramEnding())
+        askForWaitingAdviser (phone);
 }
 }
 

@@ -44,7 +44,7 @@ void copyPixels (const uint32_t* pixels, juce::Image& image, platform::ScreenAre
 // The adviser's screen as far as it has arrived. The viewer's thread writes it, and the message thread paints it.
 struct URTCEngineImpl::Picture
 {
-    // Takes over an area in which the adviser's screen has changed, and tells the window, unless it has yet to look at an earlier change.
+    // Takes over an area in which the adviser's screen has changed. After a change of size, that is the whole screen.
     void update (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
     {
         const std::lock_guard lock (mutex);
@@ -54,9 +54,15 @@ struct URTCEngineImpl::Picture
             area = { 0, 0, width, height };
         }
         copyPixels (pixels, image, area);
-        const bool isWindowTold = ! changedArea.isEmpty();
-        changedArea = changedArea.getUnion ({ area.x, area.y, area.width, area.height });
-        if (! isWindowTold)
+        addChangedArea ({ area.x, area.y, area.width, area.height });
+    }
+
+    // Adds an area that the window must paint again. The window is told of the first one, and then takes all that have come.
+    void addChangedArea (juce::Rectangle<int> area)
+    {
+        const bool isFirst = changedArea.isEmpty();
+        changedArea = changedArea.getUnion (area);
+        if (isFirst)
             onChange();
     }
 
@@ -107,11 +113,11 @@ bool URTCEngineImpl::isAdviserThere() const { return getSocketFile (login.roomId
 void URTCEngineImpl::connect()
 {
     const int connection = connections.startNew();
+    const auto onChange = [connection] (URTCEngineImpl& self) { self.showChanges (connection); };
+    const auto onEnd = [connection] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (connection, sawPicture); };
     picture = std::make_shared<Picture>();
-    picture->onChange = toMessageThread (*this, [connection] (URTCEngineImpl& self) { self.showChanges (connection); });
-    platform::ScreenEvents events;
-    events.onPicture = std::bind_front (&Picture::update, picture);
-    events.onEnd = toMessageThread (*this, [connection] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (connection, sawPicture); });
+    picture->onChange = toMessageThread (*this, onChange);
+    platform::ScreenEvents events { .onPicture = std::bind_front (&Picture::update, picture), .onEnd = toMessageThread (*this, onEnd) };
     viewer = std::make_unique<platform::ScreenViewer> (getShortPath (getSocketFile (login.roomId)), login.token.toStdString(), std::move (events));
 }
 
@@ -154,8 +160,4 @@ void URTCEngineImpl::connectionEnded (int connection, bool sawPicture)
         runCallback (hasJoined ? onRoomEnded : onJoinFailed);
 }
 
-void URTCEngineImpl::timerCallback()
-{
-    stopTimer();
-    connect();
-}
+void URTCEngineImpl::timerCallback() { stopTimer(); connect(); }

@@ -106,16 +106,16 @@ void CWebComponentMgr::deliver (const HostMessage& message)
 void CWebComponentMgr::addBrowser (BaseBrowser& browser) { browsers.push_back (&browser); }
 void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (browsers, &browser); }
 
-// Handles a key that has no effect in the web page as if the user had pressed it elsewhere in the main window.
+// Gives a key that has no effect in the web page to the main window around the page.
 void CWebComponentMgr::giveKeyToMainWindow (int keyNumber, const BaseBrowser& browser)
 {
-    auto* window = browser.getPeer();
     const bool isInMainWindow = mainWindow != nullptr && mainWindow->isParentOf (&browser);
-    if (window == nullptr || ! isInMainWindow)
+    auto* window = isInMainWindow ? mainWindow->getPeer() : nullptr;
+    if (window == nullptr)
         return;
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
-    const bool isKeyboardInPage = focused == nullptr || browser.isParentOf (focused);
-    if (isKeyboardInPage)
+    const bool isKeyboardOutsidePage = focused != nullptr && ! browser.isParentOf (focused);
+    if (! isKeyboardOutsidePage)
         mainWindow->grabKeyboardFocus();
     window->handleKeyPress (toKeyPress (keyNumber));
 }

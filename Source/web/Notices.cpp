@@ -250,11 +250,7 @@ void PushedNotices::slideIn (const juce::String& caption, const juce::String& ht
     MessagePostDialog::getInstance()->showMessage (caption, html, closesWhenUserLeaves);
 }
 
-void PushedNotices::stop()
-{
-    feed = nullptr;
-    agreementQuestion.cancel();
-}
+void PushedNotices::stop() { feed = nullptr; agreementQuestion.cancel(); }
 
 // Asks the account server whether there is an agreement, such as a new contract, that the user hasn't signed yet.
 void PushedNotices::checkAgreement()

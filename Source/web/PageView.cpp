@@ -36,14 +36,15 @@ void PageView::load (const juce::String& url, Loading loading)
 {
     if (url.isEmpty() || browser == nullptr)
         return;
-    const bool isThisPageOnShow = isPageOnShow && url == openedAddress;
-    if (isThisPageOnShow && loading == loadUnlessShown)
+    if (url != openedAddress)
+        isPageOnShow = false;
+    if (isPageOnShow && loading == loadUnlessShown)
         return;
-    isPageOnShow = isThisPageOnShow;
     openedAddress = url;
     startWaiting();
     browser->loadURL (url, loading);
-    if (! browser->isRunning())
+    const bool hasBrowserStarted = browser->isRunning();
+    if (! hasBrowserStarted)
         showFailure();
 }
 

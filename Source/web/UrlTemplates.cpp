@@ -61,15 +61,12 @@ static juce::String removePlaceholders (juce::String url)
 // Replaces the placeholders in the address of a web page. The result is empty if the user has to sign in for the page.
 juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
-    auto url = fillInServer (address);
-    url = url.replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0")).replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
-    const bool isOurPage = isOwnServer (url);
-    if (isOurPage && needsSignIn (address))
-        return {};
-    if (isOurPage)
-        url = fillInUser (url);
-    if (isOurPage || isLocalFile (url))
+    const juce::String noStock ("0");
+    auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : noStock);
+    url = url.replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
+    if (isOwnServer (url))
+        return needsSignIn (address) ? juce::String() : addSkin (removePlaceholders (fillInEdition (fillInUser (url))));
+    if (isLocalFile (url))
         url = fillInEdition (url);
-    url = removePlaceholders (url);
-    return isOurPage ? addSkin (url) : url;
+    return removePlaceholders (url);
 }

@@ -124,9 +124,8 @@ void Web_Component::loadPage (const juce::String& address, Loading loading)
 // Where the user was in this page before it closed. Nothing: a page is open already, or he hasn't been there.
 juce::var Web_Component::findLastVisit() const
 {
-    const bool isPageOpen = shownAddress.isNotEmpty();
     const bool isSamePage = stateToRestore["WebPage"] == nameOfPage (urlTemplate, params.code);
-    if (isPageOpen || ! isSamePage || hasChoicesOfOtherUser (stateToRestore))
+    if (isPageOpen() || ! isSamePage || hasChoicesOfOtherUser (stateToRestore))
         return {};
     return stateToRestore;
 }
@@ -136,7 +135,7 @@ void Web_Component::reloadData()
 {
     const auto today = getBeijingDayNumber (dvex::marketTime());
     const bool hasFiguresOfDay = urlTemplate.contains ("#newEachDay#");
-    if (! hasFiguresOfDay || shownAddress.isEmpty() || dayOfPage == today)
+    if (! hasFiguresOfDay || ! isPageOpen() || dayOfPage == today)
         return;
     dayOfPage = today;
     browser->reloadForNewDay();
@@ -239,14 +238,14 @@ void Web_Component::userChanged()
     sendUserData (*browser);
     if (mayArticleBeOpen())
         return showPage (loadUnlessShown);
-    rememberPlaceInPage();
+    leavePage();
     showPage (loadAlways);
 }
 
-// Lets the user come back to his place when the page loads again.
-void Web_Component::rememberPlaceInPage()
+// Leaves the page, and remembers the user's place there for when the page loads again.
+void Web_Component::leavePage()
 {
-    if (shownAddress.isNotEmpty())
+    if (isPageOpen())
         stateToRestore = getPageState();
     shownAddress.clear();
 }
@@ -288,7 +287,7 @@ void Web_Component::tabChanged (const TabEvent& tab)
 // Where the user is in the page, so that he finds this place again when he comes back.
 juce::var Web_Component::getPageState() const
 {
-    if (shownAddress.isEmpty())
+    if (! isPageOpen())
         return {};
     return makeObject ({ { "WebPage", nameOfPage (urlTemplate, params.code) }, { "WebPlace", browser->getScrollPosition() },
                          { "WebState", stateKeptByPage }, { "WebUser", userOfPage } });
@@ -360,7 +359,7 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// Remembers the share that the user has marked in a list. The share of any other page appears in the other panels, too.
+// The user has chosen a share in the web page. Unless the page is a list, the panels beside it show this share, too.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
     if (isList())

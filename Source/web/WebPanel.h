@@ -61,7 +61,8 @@ private:
     bool hasUserGoneOnTo (const juce::String& code) const;
     void showChosenStock (const ComponentCommand& command);
     void userChanged();
-    void rememberPlaceInPage();
+    bool isPageOpen() const { return shownAddress.isNotEmpty(); }
+    void leavePage();
     void forgetFormerPage();
     bool mayArticleBeOpen() const { return urlTemplate.contains ("#staysAtSignIn#"); }
     void rememberStockOfPage (const juce::String& code);

@@ -24,24 +24,29 @@ void AnalysisComponent::onLoginChanged()
     content.showGroup (shownGroup.getName());
 }
 
-// Opens on the web page with expert analyses, or, when the user comes back to the page, on the tab that was open when he left it.
+// Shows the web page with expert analyses or, when the user comes back, the tab that he left open.
 void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    if (const auto& description = settings["MenuTabBar"]; description.isObject())
-        setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
+    if (settings["MenuTabBar"].isObject())
+        setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), settings["MenuTabBar"]);
 
-    const auto stateToRestore = getStateToRestore();
-    webPageState = stateToRestore["ColumnPage"];
-    url = stateToRestore["ex_URL"].toString();           // the address of an article that the user has clicked elsewhere
-    if (url.isEmpty())
-        url = settings["url"].toString();
+    const auto formerState = getStateToRestore();
+    const auto requestedArticle = formerState["ex_URL"].toString(), usualPage = settings["url"].toString();
+    url = requestedArticle.isNotEmpty() ? requestedArticle : usualPage;
+    webPageState = formerState["ColumnPage"];
+    const auto formerTab = formerState["ColumnTab"].toString();
+    if (tabBar != nullptr && formerTab.isNotEmpty())
+        returnToTab (formerTab, formerState["ColumnGroup"].toString());
+    else
+        showTab (webPageTab);
+}
 
-    const auto formerTab = stateToRestore["ColumnTab"].toString();
-    if (tabBar == nullptr || formerTab.isEmpty())
-        return showTab (webPageTab);
-    tabBar->selectTabByName (formerTab);
-    shownGroup.restore (stateToRestore["ColumnGroup"].toString());
+// Opens the tab that the user left open, with the group of the watch list that he saw.
+void AnalysisComponent::returnToTab (const juce::String& tab, const juce::String& group)
+{
+    tabBar->selectTabByName (tab);
+    shownGroup.restore (group);
     showTab (tabBar->getCurrentIndex());
 }
 
@@ -55,18 +60,6 @@ juce::var AnalysisComponent::getPageState() const
 }
 
 bool AnalysisComponent::showsWebPage() const { return content && content->getComponentName() == panelsOfTabs[webPageTab]; }
-
-// Shows one of three panels: the watch list, the securities that the user has looked at last, or the web page with expert analyses.
-void AnalysisComponent::showPanel (const juce::String& name)
-{
-    if (name == panelsOfTabs[watchListTab])
-        showList ({ .componentName = name, .groupName = "自选股"_s,
-                    .params = { .sourceLinkage = shownGroup.getName(), .typeLinkage = ComponentParams::watchListGroup } });
-    else if (name == panelsOfTabs[recentTab])
-        showList ({ .componentName = name, .groupName = "最近浏览"_s, .params = { .typeLinkage = ComponentParams::recentlyBrowsed } });
-    else if (name == panelsOfTabs[webPageTab])
-        showWebPage();
-}
 
 // Shows a list of securities, unless it is on show already.
 void AnalysisComponent::showList (const PanelContext& list)
@@ -96,13 +89,19 @@ void AnalysisComponent::replacePanel (const juce::String& kind, const PanelConte
     resized();
 }
 
+// Shows the watch list, the securities that the user has looked at last, or the web page with expert analyses.
 void AnalysisComponent::showTab (int index)
 {
-    if (index < 0 || index >= static_cast<int> (std::size (panelsOfTabs)))
-        return;
-    showPanel (panelsOfTabs[index]);
     if (index == watchListTab)
+    {
+        showList ({ .componentName = panelsOfTabs[watchListTab], .groupName = "自选股"_s,
+                    .params = { .sourceLinkage = shownGroup.getName(), .typeLinkage = ComponentParams::watchListGroup } });
         content.showGroup (shownGroup.getName());
+    }
+    else if (index == recentTab)
+        showList ({ .componentName = panelsOfTabs[recentTab], .groupName = "最近浏览"_s, .params = { .typeLinkage = ComponentParams::recentlyBrowsed } });
+    else if (index == webPageTab)
+        showWebPage();
 }
 
 // A click on a tab shows its panel. Its arrow opens a menu of the watch-list groups, if there are several.

@@ -9,9 +9,6 @@ class AnalysisComponent : public BaseComponent
 public:
     explicit AnalysisComponent (const PanelContext& context);
 
-    // "LiteQuotationComponent-mystock", "LiteQuotationComponent-recent" or "WebBrowser"; others are ignored.
-    void showPanel (const juce::String& name);
-
     void applyLayoutParams (const juce::var& settings) override;
     juce::var getPageState() const override;                                     // its tab, the group of the list, and the article
     void onLoginChanged() override;
@@ -23,6 +20,7 @@ public:
 
 private:
     void showTab (int index);
+    void returnToTab (const juce::String& tab, const juce::String& group);
     void showList (const PanelContext& list);
     void showWebPage();
     void replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings);

@@ -224,17 +224,17 @@ void BaseComponent::setVisible (bool shouldBeVisible)
 void BaseComponent::rememberChosenStock (const ComponentCommand& stockChosen)
 {
     lastStockChosen = stockChosen;
-    if (isHiddenWithoutStock == isStockMissing())
-        return;
-    isHiddenWithoutStock = ! isHiddenWithoutStock;
-    updateVisibility();
+    const bool wasHidden = isHiddenWithoutStock;
+    isHiddenWithoutStock = isStockMissing (stockChosen);
+    if (isHiddenWithoutStock != wasHidden)
+        updateVisibility();
 }
 
 // Whether the panel shows what is chosen in a list, and nothing is chosen there.
-bool BaseComponent::isStockMissing() const
+bool BaseComponent::isStockMissing (const ComponentCommand& stockChosen) const
 {
-    const bool followsList = needsStock && ! isMainModule && isSubscribed (HubCommand::stockChosen, lastStockChosen.getSender());
-    return followsList && lastStockChosen.getText ("Code").isEmpty();
+    const bool followsList = needsStock && ! isMainModule && isSubscribed (HubCommand::stockChosen, stockChosen.getSender());
+    return followsList && stockChosen.getText ("Code").isEmpty();
 }
 
 // Reads what the page file says about this panel.

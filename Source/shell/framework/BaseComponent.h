@@ -105,7 +105,7 @@ private:
     void readCommand (const juce::Message& message);
     void carryOutLastCommand();
     void rememberChosenStock (const ComponentCommand& stockChosen);
-    bool isStockMissing() const;
+    bool isStockMissing (const ComponentCommand& stockChosen) const;
     void updateVisibility() { setVisible (isShownByPage); }
     void copyListOfSender (const ComponentCommand& stockChosen);
     void forEachPanelInside (const std::function<void (BaseComponent&)>& visit) const;

@@ -12,11 +12,11 @@ namespace
 {
 constexpr int foldButtonWidth = 10, foldButtonLength = 80, lineBetweenParts = 1;
 
-// Completes the web address in a page file. Whoever opens the page gives a function for this, or only a value for "#switch#".
-juce::String completeAddress (juce::String address, const std::function<void (juce::String&)>& completeByOpener, const juce::var& openingOptions)
+// Completes the web address in a page file, with the function of whoever opens the page or else with his choice for "#switch#".
+juce::String completeAddress (juce::String address, const std::function<void (juce::String&)>& complete, const juce::var& openingOptions)
 {
-    if (completeByOpener)
-        completeByOpener (address);
+    if (complete)
+        complete (address);
     else if (openingOptions.hasProperty ("switch"))
         address = address.replace ("#switch#", openingOptions["switch"] ? "1" : "0");
     return address;
@@ -101,7 +101,7 @@ void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 // The share of the first part in the room of both, from 0 to 1.
 float readShare (const juce::var& layout, const char* key) { return static_cast<float> (std::clamp (readDouble (layout, key), 0.0, 1.0)); }
 
-// Whether the panel that gets the user's keys, such as a chart, shows a security that he has chosen in this list.
+// Whether the user has chosen in this list the security that the panel with the keyboard shows.
 bool isListOfShownStock (const BaseComponent& list)
 {
     const auto* part = BaseContent::getPartWithKeyboard();
@@ -116,8 +116,7 @@ bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->find
 BaseContent* BaseContent::partWithKeyboard = nullptr;
 
 // openSource names the menu entries that have led the user here. The last of them is the title of the page, until setGroupName changes it.
-BaseContent::BaseContent (const juce::StringArray& openSource)
-    : RecordedPageView (openSource), groupName (openSource[openSource.size() - 1])
+BaseContent::BaseContent (const juce::StringArray& openSource) : RecordedPageView (openSource), groupName (openSource[openSource.size() - 1])
 {
     setOpaque (true);
     setSize (600, 400);
@@ -209,28 +208,21 @@ static juce::String chooseFirstCode (const juce::var& layout, const juce::var& f
     return params.code;
 }
 
-// The security for which the page was opened. Empty: it was opened for the address of a web page.
-static juce::String getRequestedSecurity (const ComponentParams& params, const juce::var& panelSettings)
-{
-    const bool isWebAddress = params.code == panelSettings["url"].toString();
-    return isWebAddress ? juce::String() : params.code;
-}
-
 // Makes the panel that the page file names, and tells it which security to show.
 void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions)
 {
-    const auto settings = makePanelSettings (layout, params, openingOptions);
-    params.code = getRequestedSecurity (params, settings);
     const auto name = layout["CONTENTNAME"].toString();
+    const auto settings = makePanelSettings (layout, params, openingOptions);
     const auto formerState = getStateOfPanel (getStateToRestore (params, openingOptions), name);
+    const bool isOpenedForWebPage = params.code == settings["url"].toString();
+    if (isOpenedForWebPage)
+        params.code.clear();
     panel = makePanel (name, params, formerState);
     if (panel == nullptr)
         return;
     addPanelToPage (settings);
     followLinkedPanels (*panel, layout["LINKAGE"]);
-    const auto firstCode = chooseFirstCode (layout, formerState, params);
-    if (firstCode.isNotEmpty())
-        showStockInPanel (firstCode, params, openingOptions);
+    showStockInPanel (chooseFirstCode (layout, formerState, params), params, openingOptions);
 }
 
 std::unique_ptr<BaseComponent> BaseContent::makePanel (const juce::String& name, const ComponentParams& params, const juce::var& formerState) const
@@ -251,25 +243,25 @@ void BaseContent::addPanelToPage (const juce::var& settings)
         panel->applyLayoutParams (settings);
 }
 
+// Tells the panel which security to show, if there is one.
 void BaseContent::showStockInPanel (const juce::String& code, const ComponentParams& params, const juce::var& openingOptions)
 {
+    if (code.isEmpty())
+        return;
     panel->postCommand (ComponentCommand (HubCommand::stockChosen).to (panel->getComponentName())
-                           .set ("Code", code)
-                           .set ("extend", openingOptions)
-                           .set ("TypeLinkage", params.typeLinkage)
-                           .set ("SourceLinkage", params.sourceLinkage)
-                           .set ("StockList", params.stockList));
+                           .set ("Code", code).set ("extend", openingOptions).set ("TypeLinkage", params.typeLinkage)
+                           .set ("SourceLinkage", params.sourceLinkage).set ("StockList", params.stockList));
 }
 
-// The part of the page that this type of button folds away, if any.
+// Which part of the page this type of button folds away, if any. The first part is the upper or the left one.
 BaseContent::Part BaseContent::getPartFoldedBy (int buttonType) const
 {
     enum { foldsUpperPart = 1, foldsLowerPart, foldsLeftPart, foldsRightPart };
-    const int foldsFirst = isStacked ? foldsUpperPart : foldsLeftPart;
-    const int foldsSecond = isStacked ? foldsLowerPart : foldsRightPart;
-    if (buttonType == foldsFirst)
+    if (buttonType == (isStacked ? foldsUpperPart : foldsLeftPart))
         return Part::first;
-    return buttonType == foldsSecond ? Part::second : Part::none;
+    if (buttonType == (isStacked ? foldsLowerPart : foldsRightPart))
+        return Part::second;
+    return Part::none;
 }
 
 // Makes the button that folds one part of the page away, if the page file asks for it.
@@ -341,18 +333,23 @@ void BaseContent::returnKeyboard()
 
 BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
 
-// Lets the arrow on the fold button point where the dividing line will go.
+static void setImages (juce::ImageButton& button, const juce::Image& image, const juce::Image& imageUnderMouse)
+{
+    constexpr bool resizesButton = false, fillsButton = true, keepsShape = true;
+    constexpr float opaque = 1.0f;
+    const juce::Colour noTint;
+    button.setImages (resizesButton, fillsButton, keepsShape, image, opaque, noTint, imageUnderMouse, opaque, noTint, image, opaque, noTint);
+}
+
+// Lets the arrow on the fold button point to where a click will move the line between the left and the right part.
 void BaseContent::updateFoldButton()
 {
     if (! hasArrowButton())
         return;
-    const bool foldsLeftPart = foldablePart == Part::first && ! isFolded, opensRightPart = foldablePart == Part::second && isFolded;
-    const juce::String name (foldsLeftPart || opensRightPart ? "extend_btn_left" : "extend_btn_right");
-    const auto image = loadImageFile (name), imageUnderMouse = loadImageFile (name + "_hover");
-    constexpr bool resizesButton = false, fillsButton = true, keepsShape = true;
-    constexpr float opaque = 1.0f;
-    const juce::Colour noTint;
-    foldButton->setImages (resizesButton, fillsButton, keepsShape, image, opaque, noTint, imageUnderMouse, opaque, noTint, image, opaque, noTint);
+    const bool isLeftPart = foldablePart == Part::first;
+    const bool movesLineLeft = isLeftPart ? ! isFolded : isFolded;
+    const juce::String arrow (movesLineLeft ? "extend_btn_left" : "extend_btn_right");
+    setImages (*foldButton, loadImageFile (arrow), loadImageFile (arrow + "_hover"));
 }
 
 static bool isUserTypingText()
@@ -361,20 +358,20 @@ static bool isUserTypingText()
     return field != nullptr && ! field->isEmpty();
 }
 
-// Sends the user's next keys to this part of the page.
+// Sends the user's next keys to this part of the page. While he types a text, the cursor stays there.
 void BaseContent::takeKeyboard()
 {
     partWithKeyboard = this;
-    if (! isShowing() || isUserTypingText())
+    if (! isShowing() || hasKeyboardFocus (true) || isUserTypingText())
         return;
     juce::Component* receiver = this;
-    if (panel != nullptr && ! hasKeyboardFocus (true))
+    if (panel != nullptr)
         receiver = &panel->findInnermostMainPanel();
     if (receiver->isShowing())
         receiver->grabKeyboardFocus();
 }
 
-// Offers a key to the panels in sight until one of them uses it. The list in which the user has chosen the security on show comes first.
+// Offers a key to one panel after the other until one uses it, first to the list in which the user has chosen the security on show.
 bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 {
     if (panel != nullptr)

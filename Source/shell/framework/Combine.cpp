@@ -51,15 +51,14 @@ void CombineComponent::setMenuTabBar (const juce::var& settings)
     }
 }
 
-// Begins with the tab that was open when the user left the page, or else with the list for which the page is opened.
+// Opens the tab that the user left open, or else shows the list for which he has opened the page.
 void CombineComponent::setUpTabs (const juce::var& settings)
 {
+    if (const auto formerTab = getFormerTab())
+        return openTab (*formerTab);
     constexpr int firstTab = 0, recentlyBrowsedTab = 1;
-    const bool opensOnRecent = readInt (settings, "typeLinkage") == ComponentParams::recentlyBrowsed;
-    const auto formerTab = getFormerTab();
-    showContentAt (formerTab.value_or (opensOnRecent ? recentlyBrowsedTab : firstTab));
-    if (formerTab)
-        selectTab (*formerTab);
+    const int requestedList = readInt (settings, "typeLinkage");
+    showContentAt (requestedList == ComponentParams::recentlyBrowsed ? recentlyBrowsedTab : firstTab);
 }
 
 // The tab that was open when the user left the page. None: the page is opened anew, or the tab is there no more.
@@ -136,17 +135,18 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     return hasTabs ? content.show (context, settings, makeInnerTabs) : content.show (context, settings);
 }
 
-// What a new panel begins with. Only the first panel of the page begins with the page's security and the state of its list.
+// What a new panel begins with. Only the first one begins with the page's security, and with a list as the user left it.
 PanelContext CombineComponent::makeContext (const juce::String& panelName) const
 {
     auto context = pageContext;
     context.componentName = panelName;
     context.groupName = getNameForUsageRecords (PanelFactory::kindOf (panelName), pageContext.groupName);
     const bool isFirstPanel = content.get() == nullptr;
-    if (isFirstPanel)
-        return context;
-    context.params.code.clear();
-    context.stateToRestore = withoutListState (getStateToRestore());
+    if (! isFirstPanel)
+    {
+        context.params.code.clear();
+        context.stateToRestore = withoutListState (getStateToRestore());
+    }
     return context;
 }
 
@@ -204,10 +204,7 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
 void CombineComponent::openGroup (int tabIndex, const juce::String& group)
 {
     if (tabIndex != tabBar->getCurrentIndex())
-    {
-        showContentAt (tabIndex);
-        selectTab (tabIndex);
-    }
+        openTab (tabIndex);
     tabBar->setTabText (tabIndex, group);
     shownGroup.choose (group);
     sendGroupToList (group);
@@ -249,18 +246,18 @@ int CombineComponent::getCollapsedHeight() const
     return content ? content->getCollapsedHeight() : 0;
 }
 
-// Whether the user has the keyboard in a list, and this panel shows what he chooses there.
-bool CombineComponent::followsListWithKeyboard() const
+// Whether this panel shows the securities that the user chooses in the panel with the keyboard.
+bool CombineComponent::followsPanelWithKeyboard() const
 {
-    const auto* partWithKeyboard = BaseContent::getPartWithKeyboard();
-    const auto* list = partWithKeyboard != nullptr ? partWithKeyboard->findActiveComponent() : nullptr;
-    return list != nullptr && isSubscribed (HubCommand::stockChosen, list->getComponentName());
+    const auto* part = BaseContent::getPartWithKeyboard();
+    const auto* panelWithKeyboard = part != nullptr ? part->findActiveComponent() : nullptr;
+    return panelWithKeyboard != nullptr && isSubscribed (HubCommand::stockChosen, panelWithKeyboard->getComponentName());
 }
 
 // Tells the toolkit where the keyboard goes in this panel. Null: it stays where it is.
 std::unique_ptr<juce::ComponentTraverser> CombineComponent::createKeyboardFocusTraverser()
 {
-    return followsListWithKeyboard() ? nullptr : BaseComponent::createKeyboardFocusTraverser();
+    return followsPanelWithKeyboard() ? nullptr : BaseComponent::createKeyboardFocusTraverser();
 }
 
 // Whether the panel inside gets the key. Other keys are for the page: letters, for instance, begin a search for a security.
@@ -301,11 +298,13 @@ void CombineComponentEx::setUpTabs (const juce::var& settings)
     const int requestedList = readInt (settings, "typeLinkage", ComponentParams::noList);
     const bool canAddStocks = requestedList != ComponentParams::recentlyBrowsed;
     makeMyStockTabBar (settings["MyStockTabBar"], canAddStocks);
-    const auto formerTab = getFormerTab();
-    const auto tab = formerTab ? formerTab : findTabOfList (requestedList);
+    auto tab = getFormerTab();
+    if (! tab)
+        tab = findTabOfList (requestedList);
     if (tab)
         selectTab (*tab);
-    showContentAt (tab.value_or (0));
+    constexpr int firstTab = 0;
+    showContentAt (tab.value_or (firstTab));
 }
 
 // The tab with this kind of list. None: the page was opened for no list.

@@ -46,11 +46,12 @@ private:
     PanelContext makeContext (const juce::String& panelName) const;
     void showAssociatedContent (const juce::var& association);
     bool showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand = false);
+    void openTab (int index) { showContentAt (index), selectTab (index); }
     void openGroup (int tabIndex, const juce::String& group);
     const CombineComponent& getInnermostCombination() const;
     void toggleMinimized();
     bool isMinimized() const { return minimizeMode == minimized; }
-    bool followsListWithKeyboard() const;
+    bool followsPanelWithKeyboard() const;
 
     const PanelContext pageContext;
     InnerPanel content { *this };
