@@ -154,14 +154,13 @@ bool endOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// The toolkit asks this first. If another copy of the program is running, the user decides which one goes on, and not the toolkit.
+// Always true: if another copy of the program is running, a dialog asks the user which one goes on.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();
     platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);
     mustQuit = platform::isAnotherInstanceRunning() && ! endOtherCopy();
-    constexpr bool hasUserDecided = true;
-    return hasUserDecided;
+    return true;
 }
 
 void TarnwickApplication::initialise (const juce::String& commandLine)

@@ -16,7 +16,7 @@ void MainContentComponent::commandArrived (const ComponentCommand& command)
         case HubCommand::openPage: openRequestedPage (command); break;
         case HubCommand::openWebPage: openRequestedWebPage (command); break;
         case HubCommand::runFunctionKey: actions.runTypedShortcut (command.getText ("FunctionKey")); break;
-        case HubCommand::userChanged: onUserChanged(); break;
+        case HubCommand::userChanged: pages.getContent().onLoginChanged(); tellPanelsOfUser(); break;
         case HubCommand::userDataChanged: takeUserData (command); break;
         case HubCommand::unreadMessages: takeMessageCount (command); break;
         case HubCommand::selectSector: passOnChosenSector (command); break;
@@ -76,10 +76,7 @@ void MainContentComponent::openRequestedPage (const ComponentCommand& request)
     const auto security = readWantedSecurity (request);
     const auto options = request.get ("extend");
     if (isStockDetailPage (file) && isOnShow (pages, file, security))
-    {
-        const auto view = static_cast<StockView> (readInt (options, "DetailType"));
-        openStockDetail (view, {}, options);
-    }
+        openStockDetail (static_cast<StockView> (readInt (options, "DetailType")), {}, options);
     else
         pages.openPage ({ .file = file, .params = security, .openingOptions = options, .openSource = request.getTexts ("openSource") });
 }
@@ -107,17 +104,12 @@ void MainContentComponent::tellPanelsOfUser()
             window->reload();
 }
 
-void MainContentComponent::onUserChanged()
-{
-    pages.getContent().onLoginChanged();
-    tellPanelsOfUser();
-}
-
 // The user has changed his portrait or name on a web page, or the page has a new token for him. The command holds only what has changed.
 void MainContentComponent::takeUserData (const ComponentCommand& changes)
 {
-    if (! changes.get ("Photo").isVoid())
-        mainMenu.updateUserPortrait (changes.getText ("Photo"));
+    const auto portrait = changes.getText ("Photo");
+    if (auto* user = CUserMgr::getInstance()->getCurrentUser(); user != nullptr && portrait.isNotEmpty())
+        user->portrait = portrait;
     if (! changes.get ("NickName").isVoid())
         mainMenu.updateUserName (changes.getText ("NickName"));
     if (! changes.get ("token").isVoid())

@@ -287,22 +287,28 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
         loginWindow = showLoginDialog (request, *this);
 }
 
-// The user has closed the login window. If his session is over, the window opens once more, and then he becomes a visitor.
+// The user has closed the login window without signing in. If his session is over, the window opens once more, and then he becomes a visitor.
 void MainContentComponent::loginClosed()
 {
-    if (closingsUntilVisitor == 0)
+    if (! isSessionOver)
         return;
-    --closingsUntilVisitor;
-    if (closingsUntilVisitor == 0)
+    if (hasLoginOpenedAgain)
+    {
+        isSessionOver = false;
         callLater (*this, [] { changeToVisitor(); });
+    }
     else
+    {
+        hasLoginOpenedAgain = true;
         callLater (*this, [this] { showLoginWindow ({ .source = "登录对话框"_s, .backToHome = false }); });
+    }
 }
 
+// Closes the login window after the user has signed in, and shows him what he may see.
 void MainContentComponent::signedIn (bool backToHome)
 {
     loginWindow = nullptr;
-    closingsUntilVisitor = 0;
+    isSessionOver = false;
     restoreWindow();
     listenToServerForUser();
     whenNoDialogIsOpen (*this, [this, backToHome]
@@ -409,13 +415,14 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
     const bool wantsSameAccount = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
     const bool isStillSameUser = self != nullptr && ! isUserChanging() && nameOfCurrentUser() == userName;
     if (isStillSameUser)
-        showLoginAfterSession (wantsSameAccount);
+        showLoginAfterSignInElsewhere (wantsSameAccount);
 }
 
-// Opens the login window for a user whose session is over. It is filled in if he wants to use the same account again.
-void MainContentComponent::showLoginAfterSession (bool withSameAccount)
+// Opens the login window after the user has signed in on another device. It is filled in if he wants to use the same account again.
+void MainContentComponent::showLoginAfterSignInElsewhere (bool withSameAccount)
 {
-    closingsUntilVisitor = 2;
+    isSessionOver = true;
+    hasLoginOpenedAgain = false;
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const UserRecord emptyRecord { .loginType = LoginType::visitor };
     const auto* record = withSameAccount && user != nullptr ? user : &emptyRecord;
@@ -434,18 +441,17 @@ void MainContentComponent::goBack()
 // Returns the window for web pages of the account or the lessons, and makes it if there is none yet. Its pages may ask the program for these actions.
 WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId)
 {
-    if (window == nullptr)
+    if (window != nullptr)
+        return *window;
+    window = std::make_unique<WebUserCenter> (browserId);
+    window->onRegister = [this] { showRegisterWindow(); };
+    window->onLogin = [this, title] { showLoginWindow ({ .source = title, .backToHome = false }); };
+    window->onGrowthClass = [this] (const juce::String& path) { openUserCenter (path); };
+    window->onExpertAnalysis = [this] (const juce::String& path) { openUrlInStockDetail (path); };
+    window->onTimePage = [] (const juce::String& code, const juce::StringArray& codes)
     {
-        window = std::make_unique<WebUserCenter> (browserId);
-        window->onRegister = [this] { showRegisterWindow(); };
-        window->onLogin = [this, title] { showLoginWindow ({ .source = title, .backToHome = false }); };
-        window->onGrowthClass = [this] (const juce::String& path) { openUserCenter (path); };
-        window->onExpertAnalysis = [this] (const juce::String& path) { openUrlInStockDetail (path); };
-        window->onTimePage = [] (const juce::String& code, const juce::StringArray& codes)
-        {
-            openStockMinute ({ .sender = "MainComponent", .params = { .code = code, .stockList = codes } });
-        };
-    }
+        openStockMinute ({ .sender = "MainComponent", .params = { .code = code, .stockList = codes } });
+    };
     return *window;
 }
 

@@ -69,7 +69,7 @@ private:
     void updateMessageButton();
     void restoreWindow();                                // from the taskbar
     void onSignedInElsewhere (const juce::String& userName);
-    void showLoginAfterSession (bool withSameAccount);
+    void showLoginAfterSignInElsewhere (bool withSameAccount);
     void readTierLinks (const juce::var& answer);
     void listenToServerForUser();
     void listenForOtherDevices (const UserRecord& user);
@@ -81,7 +81,6 @@ private:
     void showChosenStock (const ComponentCommand& stockChosen);
     void openRequestedPage (const ComponentCommand& request);
     void openRequestedWebPage (const ComponentCommand& request);
-    void onUserChanged();
     void takeUserData (const ComponentCommand& changes);
     void takeMessageCount (const ComponentCommand& unread);
     void showRequestedLogin (const ComponentCommand& request);
@@ -110,6 +109,7 @@ private:
     std::unique_ptr<JsonFeed> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
-    int closingsUntilVisitor = 0;                        // of the login window, by a user whose session is over; 0: it isn't
+    bool isSessionOver = false;                          // since the user has signed in on another device
+    bool hasLoginOpenedAgain = false;                    // after he had closed it when his session was over
     CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback, newDayCallback;
 };

@@ -18,8 +18,7 @@ static void giveIndicatorsToSearch()
     const auto& store = *CFormulaMgr::getInstance();
     for (const auto& formula : store.getAllFormulas())
     {
-        const bool isOnOffer = ! formula->isHouseIndicator() || store.isListedFormula (formula->getName());
-        if (! isOnOffer)
+        if (formula->isHouseIndicator() && ! store.isListedFormula (formula->getName()))
             continue;
         initials.push_back (formula->getInitials());
         names.push_back (formula->getName());
@@ -56,6 +55,15 @@ void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
         listener.onTrayDoubleClick();
 }
 
+// Adds the border by which the user resizes a window. It lies in front of all that the window shows.
+static void addBorder (juce::Component& window, juce::ResizableBorderComponent& border)
+{
+    border.setBorderThickness (juce::BorderSize<int> (4));
+    border.setAlwaysOnTop (true);
+    window.addChildComponent (border);
+}
+
+// Opens the program's main window, which fills the screen at first.
 MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce::Colour (0xff282d39), allButtons, true)
 {
     platform::setMainWindow (*this);
@@ -70,9 +78,7 @@ MainWindow::MainWindow (const juce::String& title) : DocumentWindow (title, juce
     trayIcon = std::make_unique<TaskbarComponent> (static_cast<TaskbarComponent::Listener&> (*this));
     content = std::make_unique<MainContentComponent>();
     setContentNonOwned (content.get(), false);
-    border.setBorderThickness (juce::BorderSize<int> (4));
-    border.setAlwaysOnTop (true);
-    Component::addChildComponent (border);               // DocumentWindow::addChildComponent would accept nothing but the content
+    addBorder (*this, border);
 
     setFullScreen (true);
     setWantsKeyboardFocus (false);                       // the content takes it
@@ -142,7 +148,7 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
     }
 }
 
-// Closes a dialog in which a formula is edited, after a question about unsaved changes. False: the user keeps it open.
+// Closes a dialog in which a formula is edited. False: the user keeps it open, or must close another dialog first, which comes to the front.
 static bool closeFormulaDialog (CModifiableTipDlg& dialog)
 {
     if (dialog.isCurrentlyBlockedByAnotherModalComponent())
@@ -150,11 +156,11 @@ static bool closeFormulaDialog (CModifiableTipDlg& dialog)
         juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
         return false;
     }
-    dialog.closeButtonPressed();
-    const bool isStillOpen = dialog.isCurrentlyModal (false);
-    if (! isStillOpen)
+    dialog.closeButtonPressed();                         // asks about unsaved changes
+    const bool hasUserKeptIt = dialog.isCurrentlyModal (false);
+    if (! hasUserKeptIt)
         dialog.setVisible (false);
-    return ! isStillOpen;
+    return ! hasUserKeptIt;
 }
 
 // Closes all dialogs in which formulas are edited. False: the user keeps one open.

@@ -49,14 +49,15 @@ std::string getEncodingOfUser()
     return encoding;
 }
 
-// Makes the program exchange texts with the desktop in UTF-8, so that Chinese ones arrive there.
+// Makes the program exchange texts with the desktop in UTF-8. A locale that isn't installed is replaced, of others only the encoding.
 void useUtf8()
 {
     constexpr auto wholeLocale = "LC_ALL", encodingOfTexts = "LC_CTYPE", encodingOfTypedKeys = "_XKB_CHARSET";
-    const auto encodingIfInstalled = getEncodingOfUser();
-    if (encodingIfInstalled.empty())
+    const auto encoding = getEncodingOfUser();
+    const bool isLocaleInstalled = ! encoding.empty();
+    if (! isLocaleInstalled)
         setenv (wholeLocale, "C.UTF-8", 1);
-    else if (encodingIfInstalled != "UTF-8")
+    else if (encoding != "UTF-8")
         setenv (encodingOfTexts, "C.UTF-8", 1);
     setenv (encodingOfTypedKeys, "UTF-8", 1);
 }

@@ -65,8 +65,6 @@ void openInOwnWindow (const juce::String& address, const juce::String& title)
 // The stock page, which is on show, keeps its security and changes to another chart with this indicator.
 void changeChart (StockView chart, int period, const juce::String& indicator) { openStockDetail (chart, {}, makeKChartParams (period, indicator)); }
 
-void sayNotAvailable (const juce::String& title) { showBubble (title + "：当前版本暂未提供"_s); }
-
 // The manual has an edition for each paid level, such as help03.pdf. All others read help0.pdf.
 juce::String manualOfLevel (int level)
 {
@@ -277,12 +275,11 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
     for (const auto& [name, action] : actions)
         if (name == title)
             return action();
-    if (! showIndicatorOf (title, titlesOf (path)))
-        sayNotAvailable (title);
+    showIndicatorOf (title, titlesOf (path));
 }
 
-// Shows the indicator, or the group of indicators, that a menu entry stands for. False: the entry stands for something else.
-bool FrameActions::showIndicatorOf (const juce::String& title, const juce::StringArray& menuTitles)
+// Shows the indicator, or the group of indicators, that a menu entry names. If there is none of this name, the user is told so.
+void FrameActions::showIndicatorOf (const juce::String& title, const juce::StringArray& menuTitles)
 {
     const auto& store = *CFormulaMgr::getInstance();
     if (title == "资金流入"_s)
@@ -292,11 +289,10 @@ bool FrameActions::showIndicatorOf (const juce::String& title, const juce::Strin
     else if (isOneOf (title, fundIndicators) || store.isListedFormula (title.toStdString()) || store.hasGroup (title.toStdString()))
         showIndicator (title, menuTitles);
     else
-        return false;
-    return true;
+        showBubble (title + "：当前版本暂未提供"_s);
 }
 
-// Shows an indicator, or a group of indicators, on the K-line chart. The stock page opens with this chart, or changes to it if the page is on show.
+// Shows an indicator, or a group of indicators, on the K-line chart of the stock page, which opens if it isn't on show.
 void FrameActions::showIndicator (const juce::String& name, const juce::StringArray& menuTitles)
 {
     const int barPeriod = name == "小时策略"_s ? hourBars : dayBars;
@@ -311,7 +307,7 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
         changeChart (StockView::kLine, barPeriod, name);
 }
 
-// Shows an indicator on the minute chart. The stock page opens with this chart, or changes to it if the page is on show.
+// Shows an indicator on the minute chart of the stock page, which opens if it isn't on show.
 void FrameActions::showMinuteIndicator (const juce::String& formula, const juce::StringArray& menuTitles)
 {
     if (! pages.isStockPageShown())
@@ -324,26 +320,27 @@ void FrameActions::showMinuteIndicator (const juce::String& formula, const juce:
         changeChart (StockView::minute, minuteBars, formula);
 }
 
-// Does what an entry of the navigation bar stands for. A page that is on show already stays, but the stock page may have to show another article.
+// Whether a page is open in front, so that it needn't open again. The stock page must, as it may have to show another article.
+static bool isShownAlready (const PageHost& pages, const juce::String& page)
+{
+    return page.isNotEmpty() && pages.isShowing (page) && ! isStockDetailPage (page);
+}
+
+// Does what an entry of the navigation bar stands for: it opens a page or a window, or shows an indicator.
 void FrameActions::runNavigationEntry (const stMenuItem& entry, const MenuPath& path)
 {
-    const auto &title = entry.menu_name, &page = entry.page_name;
-    const auto menuTitles = titlesOf (path);
     recordChoice (entry, path, "快捷功能"_s);
-    if (! mayOpen (entry))
+    if (! mayOpen (entry) || isShownAlready (pages, entry.page_name))
         return;
-
-    const bool isOnShow = page.isNotEmpty() && pages.isShowing (page) && ! isStockDetailPage (page);
-    if (isOnShow)
-        return;
-    if (page.isNotEmpty())
-        openEntryPage (entry, menuTitles);
+    const auto& title = entry.menu_name;
+    if (entry.page_name.isNotEmpty())
+        openEntryPage (entry, titlesOf (path));
     else if (title == "成长"_s)
         owner.openUserCenter ({});
     else if (title == "每日特刊"_s)
         openInOwnWindow (DailySpecialPageTemplate, title);
-    else if (! showIndicatorOf (title, menuTitles))
-        sayNotAvailable (title);
+    else
+        showIndicatorOf (title, titlesOf (path));
 }
 
 void FrameActions::runTitleButton (TitleButton button)

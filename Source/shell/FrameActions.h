@@ -38,7 +38,7 @@ private:
     void showStockView (StockView view, const juce::String& code, const juce::StringArray& menuTitles);
     void recordNewVisit (const juce::StringArray& menuTitles);
     void runEntryAction (const stMenuItem& entry, const MenuPath& path);
-    bool showIndicatorOf (const juce::String& title, const juce::StringArray& menuTitles);
+    void showIndicatorOf (const juce::String& title, const juce::StringArray& menuTitles);
     void showMinuteIndicator (const juce::String& formula, const juce::StringArray& menuTitles);
     void openRankingOrBarPeriod (int shortcut);
     void openKLine (const juce::var& chartSettings);

@@ -142,13 +142,6 @@ void MainMenuComponent::updateUserName (const juce::String& newName)
     resized();
 }
 
-// The bar has no place for a portrait; the user's record keeps it for the pages that do.
-void MainMenuComponent::updateUserPortrait (const juce::String& picture)
-{
-    if (auto* user = CUserMgr::getInstance()->getCurrentUser(); user != nullptr && picture.isNotEmpty())
-        user->portrait = picture;
-}
-
 void MainMenuComponent::setMessageState (bool unread) { setPictures (messages, unread ? newMessagePicture : messagePicture); }
 
 // The arrow is grey while there is no page to go back to.
@@ -264,18 +257,18 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// Opens a menu again that has closed by mistake: at a double click on its button, or at a click just after the mouse had opened it by a move.
+// A click on the button of an open menu closes the menu. It opens again after a double click, or if a move of the mouse had only just opened it.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
-    const bool wasClosedByMistake = event.getNumberOfClicks() > 1 || hasJustOpenedByMove();
-    if (! wasClosedByMistake)
+    const bool isDoubleClick = event.getNumberOfClicks() > 1;
+    if (! isDoubleClick && ! hasMoveJustOpenedMenu())
         return;
     for (const auto& [menu, button] : menuButtons)
         if (menu.id == openMenuId && event.eventComponent == button.get())
             return openMenu (menu, *button);
 }
 
-bool MainMenuComponent::hasJustOpenedByMove() const
+bool MainMenuComponent::hasMoveJustOpenedMenu() const
 {
     const auto aMoment = static_cast<juce::uint32> (juce::MouseEvent::getDoubleClickTimeout());
     return juce::Time::getMillisecondCounter() - timeOfOpeningByMove < aMoment;

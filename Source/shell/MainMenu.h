@@ -24,7 +24,6 @@ public:
 
     void updateUserState();                              // everything that depends on the user
     void updateUserName (const juce::String& newName = {});                      // empty: he keeps his name
-    void updateUserPortrait (const juce::String& picture);                       // kept in the user's record, unless it is empty
     void setMessageState (bool unread);
     void updateBackButton();
     void updateMaximiseButton();
@@ -51,7 +50,7 @@ private:
     void menuButtonClicked (const stMenuItem& menu, const juce::Component& button);
     void openMenu (const stMenuItem& menu, const juce::Component& button);
     void setOpenMenu (int id);
-    bool hasJustOpenedByMove() const;
+    bool hasMoveJustOpenedMenu() const;
     juce::PopupMenu::Options getMenuOptions (const juce::Component& button);
     void runChosenEntry (const stMenuItem& menu, int chosenId);
     void placeWindowButtons();

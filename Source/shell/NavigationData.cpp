@@ -1,7 +1,5 @@
 #include "shell/NavigationData.h"
 
-#include <numeric>
-
 #include "QZ_Common/Files.h"
 #include "QZ_Common/FunctionRights.h"
 #include "QZ_Common/Json.h"
@@ -11,7 +9,7 @@
 namespace
 {
 constexpr int maximumColumns = 14;
-const char* const growthFunction = "10128";              // 成长, which stands at the top, in no group
+const juce::String growthFunction = "10128";             // 成长, which stands at the top, in no group
 
 struct GroupLimit { ConstantText group; int columns; };
 constexpr GroupLimit groupLimits[] { { "看势", 4 }, { "观点", 2 }, { "打榜", 4 }, { "选股", 4 } };
@@ -23,13 +21,8 @@ int countColumns (const MenuItems& entries)
     return (numShown + 1) / 2;
 }
 
-int countAllColumns (const MenuItems& groups)
-{
-    return std::accumulate (groups.begin(), groups.end(), 0, [] (int sum, const stMenuItem& group) { return sum + countColumns (group.children); });
-}
-
 // Whether a group takes no more columns in the navigation bar than it may take.
-bool isWithinOwnLimit (const stMenuItem& group)
+bool isWithinDefaultLimit (const stMenuItem& group)
 {
     const auto* limit = findRow (groupLimits, &GroupLimit::group, group.menu_name);
     return limit == nullptr || countColumns (group.children) <= limit->columns;
@@ -39,11 +32,6 @@ template <typename Items> auto* findByName (Items& items, const juce::String& na
 {
     const auto found = std::find_if (items.begin(), items.end(), [&] (const stMenuItem& item) { return item.menu_name == name; });
     return found == items.end() ? nullptr : &*found;
-}
-
-auto findByFunction (const MenuItems& items, const juce::String& function)
-{
-    return std::ranges::find (items, function, &stMenuItem::funcid);
 }
 
 std::set<juce::String> getFunctionsOfUser()
@@ -124,7 +112,7 @@ void hideWhatHasNoRoom (stMenuItem& group)
 {
     for (auto& entry : group.children)
     {
-        if (isWithinOwnLimit (group))
+        if (isWithinDefaultLimit (group))
             return;
         entry.visible = false;
     }
@@ -184,11 +172,12 @@ juce::var toJson (const MenuItems& items)
 
 JUCE_IMPLEMENT_SINGLETON (CNavigationData)
 
+// From now on, the navigation follows the rights of the user.
 CNavigationData::CNavigationData()
 {
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
-        loadMenus (accountLevel);                        // the user's file knows where he had put the entries that he may use again now
+        loadMenus (accountLevel);
         if (onChanged)
             onChanged();
     });
@@ -239,7 +228,10 @@ bool CNavigationData::isWithinLimitOfBar (const stMenuItem& changedGroup) const
     auto navigation = current;
     if (auto* group = findByName (navigation, changedGroup.menu_name))
         group->children = changedGroup.children;
-    return countAllColumns (navigation) <= maximumColumns;
+    int numColumns = 0;
+    for (const auto& group : navigation)
+        numColumns += countColumns (group.children);
+    return numColumns <= maximumColumns;
 }
 
 // Arranges the entries of a group as the user has chosen, and saves this. False: they need more room than the navigation bar has.
@@ -306,8 +298,8 @@ void CNavigationData::addMissingEntries (const Functions& functions)
 // Adds the page 成长 where the defaults have it, unless the navigation has it already.
 void CNavigationData::addGrowthPage()
 {
-    const bool isThere = findByFunction (current, growthFunction) != current.end();
-    const auto page = findByFunction (defaults, growthFunction);
+    const bool isThere = std::ranges::find (current, growthFunction, &stMenuItem::funcid) != current.end();
+    const auto page = std::ranges::find (defaults, growthFunction, &stMenuItem::funcid);
     if (isThere || page == defaults.end())
         return;
     const auto position = page - defaults.begin();
@@ -351,12 +343,14 @@ void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group)
     entries.push_back (entryToHide);
 }
 
-// An empty group always has room for an entry. Others have limits of their own until the user arranges the bar, which then has one for all groups.
+// Whether another entry fits into a group of the navigation bar. Into an empty group, it always does.
 bool CNavigationData::hasRoomFor (const stMenuItem& entry, const stMenuItem& group) const
 {
     if (countColumns (group.children) == 0)
         return true;
     auto groupWithEntry = group;
     groupWithEntry.children.push_back (entry);
-    return isArrangedByUser ? isWithinLimitOfBar (groupWithEntry) : isWithinOwnLimit (groupWithEntry);
+    if (isArrangedByUser)
+        return isWithinLimitOfBar (groupWithEntry);
+    return isWithinDefaultLimit (groupWithEntry);
 }

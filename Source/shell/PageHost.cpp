@@ -140,14 +140,15 @@ static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
     return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
 }
 
-// The state in which a page opens when the user goes back to it: the latest one, unless the page has shown another list since.
+// The state in which a page opens when the user goes back to it: the latest one, unless the page showed another list at this visit.
 static juce::var chooseStateToRestore (const PageRecord& visit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (visit.pageFile);
-    const bool isStateUnknown = visit.params.extend.isVoid();
-    if (isStateUnknown || haveSameList (visit, latestVisit))
-        return latestVisit.params.extend;
-    return visit.params.extend;
+    const auto &state = visit.params.extend, &latestState = latestVisit.params.extend;
+    const bool wasStateKept = ! state.isVoid();
+    if (wasStateKept && ! haveSameList (visit, latestVisit))
+        return state;
+    return latestState;
 }
 
 // Opens a page that the user goes back to. False: the page's tab was closed meanwhile.

@@ -308,11 +308,9 @@ void LabelPageComponent::lookAndFeelChanged()
 // The button that shows the hidden tabs has an arrow, which points to where these tabs are.
 void LabelPageComponent::updateMoreButton()
 {
-    const auto images = findPictures (isScrolledToEnd ? leftArrowPicture : rightArrowPicture);
-    if (images.empty())
-        return;
-    setPictures (moreButton, images[0], images[1]);
-    moreButton.setSize (images[0].getWidth(), images[0].getHeight());
+    setPictures (moreButton, isScrolledToEnd ? leftArrowPicture : rightArrowPicture);
+    const auto arrow = moreButton.getNormalImage();
+    moreButton.setSize (arrow.getWidth(), arrow.getHeight());
 }
 
 void LabelPageComponent::resized() { layOutWithCurrentTabInView(); }
@@ -333,18 +331,18 @@ int LabelPageComponent::getWidthOfAllTabs() const
 }
 
 // Chooses as many tabs as there is room for. The first one, which is that of the home page, always stays.
-LabelPageComponent::Tabs LabelPageComponent::chooseTabsToShow() const
+LabelPageComponent::Tabs LabelPageComponent::chooseTabsToShow (int widthOfAllTabs) const
 {
     Tabs chosen;
     for (const auto& tab : tabs)
         chosen.push_back (tab.get());
-    const bool doAllFit = ! moreButton.isVisible();
-    if (doAllFit)
+    if (widthOfAllTabs <= getWidth())
         return chosen;
-    int neededWidth = getWidthOfAllTabs() + moreButton.getWidth();
+    int neededWidth = widthOfAllTabs + moreButton.getWidth();
     while (chosen.size() > 1 && neededWidth >= getWidth())
     {
-        const auto tabToHide = isScrolledToEnd ? chosen.begin() + 1 : chosen.end() - 1;
+        const auto secondTab = chosen.begin() + 1, lastTab = chosen.end() - 1;
+        const auto tabToHide = isScrolledToEnd ? secondTab : lastTab;
         neededWidth -= (*tabToHide)->getPreferredWidth();
         chosen.erase (tabToHide);
     }
@@ -354,40 +352,42 @@ LabelPageComponent::Tabs LabelPageComponent::chooseTabsToShow() const
 // Shows all tabs, or as many as there is room for and a button for the others.
 void LabelPageComponent::layOut()
 {
-    const bool doAllFit = getWidthOfAllTabs() <= getWidth();
+    const int widthOfAllTabs = getWidthOfAllTabs();
+    const bool doAllFit = widthOfAllTabs <= getWidth();
     if (doAllFit)
         isScrolledToEnd = false;
     updateMoreButton();
     moreButton.setVisible (! doAllFit);
 
-    const auto tabsToShow = chooseTabsToShow();
+    const auto tabsToShow = chooseTabsToShow (widthOfAllTabs);
     for (const auto& tab : tabs)
         tab->setVisible (std::ranges::find (tabsToShow, tab.get()) != tabsToShow.end());
     placeSideBySide (tabsToShow);
 }
 
-// Places the tabs, and the button for the hidden ones behind the first or the last tab.
+// Places the tabs from left to right, and the button for the hidden tabs where those would be.
 void LabelPageComponent::placeSideBySide (const Tabs& shownTabs)
 {
+    const auto* tabBeforeHiddenTabs = isScrolledToEnd ? shownTabs.front() : shownTabs.back();
     auto freeArea = getLocalBounds();
-    const auto* tabBeforeButton = isScrolledToEnd ? shownTabs.front() : shownTabs.back();
     for (auto* tab : shownTabs)
     {
         tab->setBounds (freeArea.removeFromLeft (tab->getPreferredWidth()));
-        if (tab == tabBeforeButton && moreButton.isVisible())
-            placeMoreButton (freeArea);
+        if (tab == tabBeforeHiddenTabs && moreButton.isVisible())
+            freeArea = placeMoreButton (freeArea);
     }
     freeWidth = freeArea.getWidth();
 }
 
-// Places the button at the left of the free area, which becomes smaller.
-void LabelPageComponent::placeMoreButton (juce::Rectangle<int>& freeArea)
+// Places the button for the hidden tabs at the left of an area. Returns the rest of the area.
+juce::Rectangle<int> LabelPageComponent::placeMoreButton (juce::Rectangle<int> area)
 {
-    const auto place = freeArea.removeFromLeft (moreButton.getWidth());
+    const auto place = area.removeFromLeft (moreButton.getWidth());
     moreButton.setBounds (place.withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
     const bool isBetweenTabs = isScrolledToEnd;
     if (isBetweenTabs)
-        freeArea.removeFromLeft (gapAfterMoreButton);
+        area.removeFromLeft (gapAfterMoreButton);
+    return area;
 }
 
 void LabelPageComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::pageTabs::tab)); }

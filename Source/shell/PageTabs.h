@@ -88,9 +88,9 @@ private:
     void scrollToOtherEnd();
     void moveToSecondPlace (const ButtonWithCloseComponent& tab);
     int getWidthOfAllTabs() const;
-    Tabs chooseTabsToShow() const;
+    Tabs chooseTabsToShow (int widthOfAllTabs) const;
     void placeSideBySide (const Tabs& shownTabs);
-    void placeMoreButton (juce::Rectangle<int>& freeArea);
+    juce::Rectangle<int> placeMoreButton (juce::Rectangle<int> area);
     void layOut();
     void layOutWithCurrentTabInView();
     void bringIntoView (const ButtonWithCloseComponent& tab);

@@ -83,7 +83,7 @@ void RemoteRequests::controlRequested (const juce::String& phone, const juce::va
     if (getRemoteSessions().isAssistanceRunning() || ! isUnanswered || room.roomId.isEmpty())
         return;
     waitingControl = { phone, room };
-    askUserSoon();
+    askAboutNextRequestSoon();
 }
 
 void RemoteRequests::demonstrationRequested (const juce::String& phone, const juce::var& request)
@@ -95,33 +95,40 @@ void RemoteRequests::demonstrationRequested (const juce::String& phone, const ju
         return;
     waitingDemonstration = { phone, room };
     demonstrationInvitations().call (room);              // so that the window of customer service, if it is open, lets the user in at once
-    askUserSoon();
+    askAboutNextRequestSoon();
 }
 
 // Asks the user in a moment, and not within the callback that has brought the request: its subscription may end while he reads the question.
-void RemoteRequests::askUserSoon() { callLater (*this, [this] { askAboutNextRequest(); }); }
+void RemoteRequests::askAboutNextRequestSoon() { callLater (*this, [this] { askAboutNextRequest(); }); }
 
-// Asks the user about the waiting requests, one after the other.
+// Asks the user about a request of customer service that waits for his answer, and then about the next one.
 void RemoteRequests::askAboutNextRequest()
 {
     const bool isAnyWaiting = waitingControl || waitingDemonstration;
-    if (isUserAsked || ! isAnyWaiting)
+    if (isQuestionOpen || ! isAnyWaiting)
         return;
     const juce::WeakReference self (this);
-    isUserAsked = true;
+    isQuestionOpen = true;
     if (waitingControl)
         askAboutControl();
     else
         askAboutDemonstration();
     if (self == nullptr)
         return;
-    isUserAsked = false;
-    askUserSoon();
+    isQuestionOpen = false;
+    askAboutNextRequestSoon();
 }
 
 static bool isForCurrentUser (const juce::String& phone) { return phone == getPhoneOfUser(); }
 
 template <typename Request> Request takeOut (std::optional<Request>& waitingRequest) { return *std::exchange (waitingRequest, {}); }
+
+// Replaces a request by a newer one to the same user, if that has come while he was reading the question.
+template <typename Request> void replaceIfSentAgain (Request& request, std::optional<Request>& newerRequest)
+{
+    if (newerRequest && newerRequest->phone == request.phone)
+        request = takeOut (newerRequest);
+}
 
 // Asks the user about a request of customer service. Returns the room in which it waits for him, or none if he refuses.
 std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
@@ -131,9 +138,7 @@ std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& 
     const bool hasAgreed = isForCurrentUser (request.phone) && askUser();
     if (self == nullptr)
         return {};
-    const bool wasSentAgainMeanwhile = waitingRequest && waitingRequest->phone == request.phone;
-    if (wasSentAgainMeanwhile)
-        request = takeOut (waitingRequest);
+    replaceIfSentAgain (request, waitingRequest);
     if (! hasAgreed || ! isForCurrentUser (request.phone))
         return {};
     return request.room;

@@ -21,14 +21,14 @@ private:
     void endSubscriptions();
     void controlRequested (const juce::String& phone, const juce::var& request);
     void demonstrationRequested (const juce::String& phone, const juce::var& request);
-    void askUserSoon();
+    void askAboutNextRequestSoon();
     void askAboutNextRequest();
     void askAboutControl();
     void askAboutDemonstration();
     std::optional<RoomLogin> askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser);
 
     std::unique_ptr<JsonFeed> controlFeed, demonstrationFeed;
-    bool isUserAsked = false;                            // one question at a time, of either kind
+    bool isQuestionOpen = false;                         // one question at a time, of either kind
     std::optional<Request> waitingControl, waitingDemonstration;                 // the latest of a kind replaces the others
     CallbackHandle userChangeCallback;
 

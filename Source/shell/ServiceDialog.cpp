@@ -40,32 +40,18 @@ Rows getContactRows()
     return rows;
 }
 
-// The telephone numbers of customer service. Below them, visitors have a button that closes the window. All other users have a button that leads to a
-// demonstration by customer service, once there is a room for it.
+// The telephone numbers of customer service, and a button below them.
 class ServiceComponent final : public juce::Component
 {
 public:
+    // Visitors can only close the window. All other users can also go to a demonstration by customer service.
     explicit ServiceComponent (Rows contactRows) : rows (std::move (contactRows))
     {
-        const bool isVisitor = CUserMgr::getInstance()->isVisitor();
-        closeButton.setFont (makeYaHeiFont (18.0f, juce::Font::bold));
-        closeButton.onClick = [this] { getTopLevelComponent()->setVisible (false); };
-        addChildComponent (closeButton);
-        closeButton.setVisible (isVisitor);
-
-        demonstrationButton.styleAsInvitation();
-        demonstrationButton.onClick = [this]
-        {
-            getTopLevelComponent()->setVisible (false);
-            getRemoteSessions().showDemonstration (room);
-        };
-        addChildComponent (demonstrationButton);
-        noRoomSign.setImage (findPicture (noRoomPicture));
-        addChildComponent (noRoomSign);
-
+        if (CUserMgr::getInstance()->isVisitor())
+            addCloseButton();
+        else if (isOffered (getRemoteSessions().showDemonstration))
+            addDemonstrationButton();
         setSize (358, 221);
-        if (isOffered (getRemoteSessions().showDemonstration) && ! isVisitor)
-            checkRemoteDemo();
     }
 
     void paint (juce::Graphics& g) override
@@ -96,13 +82,32 @@ public:
     }
 
 private:
-    // Shows the button for a demonstration, and asks whether customer service has opened a room for it already. A room may also open later.
-    void checkRemoteDemo()
+    void addCloseButton()
     {
-        demonstrationButton.setVisible (true);
-        demonstrationButton.setEnabled (false);
-        noRoomSign.setVisible (true);
+        closeButton.setFont (makeYaHeiFont (18.0f, juce::Font::bold));
+        closeButton.onClick = [this] { getTopLevelComponent()->setVisible (false); };
+        addAndMakeVisible (closeButton);
+    }
 
+    // Adds the button for a demonstration. The user can't press it before customer service has opened a room.
+    void addDemonstrationButton()
+    {
+        demonstrationButton.styleAsInvitation();
+        demonstrationButton.setEnabled (false);
+        demonstrationButton.onClick = [this]
+        {
+            getTopLevelComponent()->setVisible (false);
+            getRemoteSessions().showDemonstration (room);
+        };
+        addAndMakeVisible (demonstrationButton);
+        noRoomSign.setImage (findPicture (noRoomPicture));
+        addAndMakeVisible (noRoomSign);
+        waitForRoom();
+    }
+
+    // Finds out whether customer service has opened a room for a demonstration, now or while the window is open.
+    void waitForRoom()
+    {
         const auto key = getAssistanceKey().toStdString();
         if (key.empty())
             return;                                      // customer service can't invite a user without a phone number

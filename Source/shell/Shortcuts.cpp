@@ -105,7 +105,8 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
            || takeKeyForMainWindow (key);
 }
 
-static bool changesWatchList (int keyCode) { return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey; }
+// Insert and Delete put a stock into the user's watch list, or take it out. Where no stock is on show, they do nothing.
+static bool needsStock (int keyCode) { return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey; }
 
 // Handles a key for the panel that the user works with. False: the key may go to another panel.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
@@ -115,11 +116,11 @@ bool FrameActions::takeKeyForPanelInUse (int keyCode)
     if (panel == nullptr)
         return false;
     if (panel->getStockCode().isEmpty())
-        return changesWatchList (keyCode);
-    if (keyCode != juce::KeyPress::F10Key)
-        return false;
-    showCompanyData (*panel);
-    return true;
+        return needsStock (keyCode);
+    const bool isKeyForCompanyData = keyCode == juce::KeyPress::F10Key;
+    if (isKeyForCompanyData)
+        showCompanyData (*panel);
+    return isKeyForCompanyData;
 }
 
 // Does what a key means on every page. True for all keys but one: Escape on the home page, where there is nothing to go back to.

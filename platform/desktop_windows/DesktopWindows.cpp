@@ -51,7 +51,7 @@ Window findFrame (Window window)
 }
 
 // Puts the menus and call-outs that wait for a dialog below it.
-void putPopUpsBelow (Window dialog)
+void putBlockedPopUpsBelow (Window dialog)
 {
     XWindowChanges belowDialog { .sibling = findFrame (dialog), .stack_mode = Below };
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
@@ -110,7 +110,7 @@ struct DesktopWindows::Interceptor
     // Brings back a minimised window, opens a closed one, or puts an open dialog above the window in use.
     void openOrBringBack (Window window, juce::ComponentPeer& peer)
     {
-        latestShownWindow = window;
+        windowJustShown = window;
         if (isMinimised (window))
             activate (window);
         else if (getMapState (window) == IsUnmapped)
@@ -163,15 +163,15 @@ struct DesktopWindows::Interceptor
         return surroundingWindow != nullptr ? getWindow (*surroundingWindow) : dialogOwners.findNextActiveWindow (closingWindow);
     }
 
-    // Brings a menu forward, or a window that has just been shown. The toolkit asks for that far more often.
+    // Brings a menu to the front, or a window that has just been shown while the user works in this program.
     void bringToFront (const XClientMessageEvent& request)
     {
         auto* peer = findPeer (request.window);
         if (peer != nullptr && isPopUp (*peer))
             return bringPopUpForward (*peer);
-        if (request.window == latestShownWindow && ! isOtherProgramInUse (request))
+        if (request.window == windowJustShown && ! isOtherProgramInUse (request))
             activate (request.window);
-        latestShownWindow = 0;
+        windowJustShown = 0;
     }
 
     static void bringPopUpForward (juce::ComponentPeer& popUp)
@@ -196,10 +196,14 @@ struct DesktopWindows::Interceptor
             case MapNotify:       return windowOpened (event.xmap.window);
             case ConfigureNotify: return isDesktop (event.xconfigure.window) ? windowPlaces.screensChanged() : windowPlaces.windowChanged (window);
             case PropertyNotify:  return propertyChanged (window, event.xproperty.atom);
-            case FocusIn:
-                windowGettingKeyboard = 0;
-                return windowKeys.keyboardArrived (window, dialogOwners.getLastUsedWindow());
+            case FocusIn:         return keyboardArrived (window);
         }
+    }
+
+    void keyboardArrived (Window window)
+    {
+        windowGettingKeyboard = 0;
+        windowKeys.keyboardArrived (window, dialogOwners.getLastUsedWindow());
     }
 
     // The user has pressed or released a mouse button, or turned the wheel.
@@ -245,7 +249,7 @@ struct DesktopWindows::Interceptor
         }
     }
 
-    // Whether to skip a mouse move that resizes a window, because the next event is another move with the same buttons held.
+    // Whether a mouse move that resizes a window is outdated, because another one in the same window, with the same buttons held, comes next.
     static bool isOutdatedMove (::Display* display, const XEvent& event)
     {
         const bool resizesWindow = event.type == MotionNotify && isMouseOnWindowEdge();
@@ -256,19 +260,18 @@ struct DesktopWindows::Interceptor
         return next.type == MotionNotify && next.xmotion.window == event.xmotion.window && next.xmotion.state == event.xmotion.state;
     }
 
-    // Prepares a window for use as soon as it is on the screen.
+    // Prepares a window that has just appeared on the screen, or closes it if the program has hidden it meanwhile.
     void windowOpened (Window window)
     {
         auto* peer = findPeer (window);
         if (peer == nullptr || isPopUp (*peer))
             return;
-        const bool wasClosedMeanwhile = ! peer->getComponent().isVisible();
-        if (wasClosedMeanwhile)
+        if (! peer->getComponent().isVisible())
             return close (window, XUnmapWindow);
         windowPlaces.opened (window);
         letTakeKeyboard (window);
         if (peer->getComponent().isCurrentlyModal())
-            putPopUpsBelow (window);
+            putBlockedPopUpsBelow (window);
         updateMinimised (window);
     }
 
@@ -303,13 +306,13 @@ struct DesktopWindows::Interceptor
             juce::PopupMenu::dismissAllActiveMenus();
     }
 
-    // If a window has been minimised or brought back, tells the toolkit, and then updates the program's windows.
+    // If a window has been minimised or brought back, makes the toolkit check it, and then updates the program's windows.
     void updateMinimised (Window window)
     {
         if (! minimisedWindows.hasChanged (window))
             return;
         minimisedWindows.noteChange (window);
-        makeToolkitReadState (window);
+        makeToolkitCheckWindow (window);
         juce::MessageManager::callAsync ([window]
         {
             if (auto* peer = findPeer (window))
@@ -317,11 +320,12 @@ struct DesktopWindows::Interceptor
         });
     }
 
-    // Makes the toolkit read again where a window is and whether it is minimised, as it does after each event of this type.
-    static void makeToolkitReadState (Window window)
+    // Makes the toolkit check where a window is and whether it is minimised.
+    static void makeToolkitCheckWindow (Window window)
     {
+        constexpr int eventThatMakesToolkitCheck = GravityNotify;
         XEvent event {};
-        event.xany = { .type = GravityNotify, .display = getDisplay(), .window = window };
+        event.xany = { .type = eventThatMakesToolkitCheck, .display = getDisplay(), .window = window };
         XPutBackEvent (getDisplay(), &event);
     }
 
@@ -350,7 +354,7 @@ struct DesktopWindows::Interceptor
     WindowKeys windowKeys;
     DoubleClicks doubleClicks;
     juce::Image programIcon;
-    Window latestShownWindow = 0;                        // by the toolkit, until the next event
+    Window windowJustShown = 0;                          // by the toolkit, until the next event
     Window windowGettingKeyboard = 0;                    // from a window that has closed
     std::set<Window> windowsBelowVideos;                 // not kept on top while their video fills the screen
     std::map<Visual*, Colormap> colourMaps;
@@ -360,7 +364,7 @@ struct DesktopWindows::Interceptor
     Replaced<juce::X11Symbols::XNextEvent> nextEvent { table.xNextEvent, [] (::Display* display, XEvent* event)
     {
         const int result = XNextEvent (display, event);
-        instance->latestShownWindow = 0;
+        instance->windowJustShown = 0;
         instance->eventArrived (*event);
         if (event->type == EnterNotify)
             correctPlaceOfMouse (event->xcrossing);
@@ -413,7 +417,7 @@ struct DesktopWindows::Interceptor
     {
         instance->windowPlaces.toolkitMoves (window, { x, y, static_cast<int> (width), static_cast<int> (height) });
         if (instance->minimisedWindows.contains (window))
-            makeToolkitReadState (window);               // the toolkit believes now that it covers that place
+            makeToolkitCheckWindow (window);             // the toolkit believes now that it covers that place
     } };
 
     // Tells the toolkit where a window is: one that opens is where it is wanted, and a minimised one beyond all screens, so that it gets no clicks.

@@ -20,21 +20,20 @@ InnerPanel::InnerPanel (BaseComponent& ownerPanel) : owner (ownerPanel) { owner.
 
 InnerPanel::~InnerPanel() { std::erase (owner.innerPanels, this); }
 
-// Puts a new panel in place of the former one, which leaves first, as both may have the same name. False: the former one comes back.
+// Puts a new panel in place of the former one. False: the new one can't be made, and the former one stays.
 bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& make)
 {
     context.componentName = avoidNamesOfOuterPanels (owner, context.componentName);
     owner.removeChildComponent (panel.get());
     auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
-    if (newPanel == nullptr)
+    const bool isMade = newPanel != nullptr;
+    if (isMade)
     {
-        owner.addAndMakeVisible (panel.get());
-        return false;
+        newPanel->container = owner.container;
+        panel = std::move (newPanel);
     }
-    newPanel->container = owner.container;
-    panel = std::move (newPanel);
-    owner.addAndMakeVisible (*panel);
-    return true;
+    owner.addAndMakeVisible (panel.get());
+    return isMade;
 }
 
 // Shows another panel. False: there is no such panel, and the former one stays.

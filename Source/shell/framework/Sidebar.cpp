@@ -134,15 +134,16 @@ juce::String SidebarComponent::getFirstUsableId() const
     return {};
 }
 
-// Offers the entries to which the user has a right now. If the chosen one is no longer among them, none is marked.
+// Offers the entries to which the user has a right now. The chosen one stays marked if it is among them. If none was chosen, the first one is.
 void SidebarComponent::refreshSelection()
 {
     rebuildButtons();
-    const bool isStillOffered = findButton (selectedId) != nullptr;
     if (selectedId.isEmpty())
         select (getFirstUsableId());
+    else if (findButton (selectedId) != nullptr)
+        markSelected (selectedId);
     else
-        markSelected (isStillOffered ? selectedId : juce::String());
+        markSelected ({});
     resized();
 }
 
@@ -237,8 +238,7 @@ void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner
     if (! tryToMark (id))
         return;
     addToHistory (formerId);
-    const bool hasOwnerShownEntry = onItemSelected != nullptr;
-    if (! hasOwnerShownEntry)
+    if (opensPagesItself())
         openPage (id);
 }
 

@@ -60,6 +60,7 @@ private:
     void select (const juce::String& id, bool notifyAgain = false);              // the first selection opens no page
     void choose (juce::String id);                                               // by the user
     bool tryToMark (const juce::String& id);
+    bool opensPagesItself() const { return onItemSelected == nullptr; }          // otherwise the owner shows what was chosen
     void changeTo (juce::String id);
     void addToHistory (const juce::String& id);
     void beginWith (const juce::String& id);

@@ -11,23 +11,15 @@ WatchLists& getWatchLists()
     return watchLists;
 }
 
-std::vector<GroupName> getWatchListGroups()
+// Calls a function of the watch lists. Where they aren't offered, the result is empty, or false.
+template <typename Function, typename... Arguments> static auto callIfOffered (const Function& function, const Arguments&... arguments)
 {
-    const auto& getGroups = getWatchLists().getGroups;
-    return isOffered (getGroups) ? getGroups() : std::vector<GroupName>();
+    return isOffered (function) ? function (arguments...) : typename Function::result_type();
 }
 
-juce::StringArray getStocksOfGroup (const GroupName& group)
-{
-    const auto& getGroupStocks = getWatchLists().getGroupStocks;
-    return isOffered (getGroupStocks) ? getGroupStocks (group) : juce::StringArray();
-}
-
-bool isInAnyWatchList (const juce::String& code)
-{
-    const auto& isMyStock = getWatchLists().isMyStock;
-    return isOffered (isMyStock) && isMyStock (code);
-}
+std::vector<GroupName> getWatchListGroups() { return callIfOffered (getWatchLists().getGroups); }
+juce::StringArray getStocksOfGroup (const GroupName& group) { return callIfOffered (getWatchLists().getGroupStocks, group); }
+bool isInAnyWatchList (const juce::String& code) { return callIfOffered (getWatchLists().isMyStock, code); }
 
 // The group was deleted or renamed, perhaps on another device, or it was the former user's.
 static bool isGone (const juce::String& name)
@@ -98,18 +90,23 @@ bool isInWatchList (const ComponentParams& shown)
     return shown.typeLinkage == ComponentParams::watchListGroup && isOffered (getWatchLists().getGroupStocks) && ! isGone (shown.sourceLinkage);
 }
 
-// The neighbour in a watch list. A security that the user has removed from the list while looking at it still has its former place.
+// A watch list with a security that the user has removed from it, in its former place.
+juce::StringArray putBack (const juce::String& removedCode, const juce::StringArray& watchList, const juce::StringArray& formerWatchList)
+{
+    juce::StringArray codes;
+    for (const auto& code : formerWatchList)
+        if (code == removedCode || watchList.contains (code))
+            codes.add (code);
+    return codes;
+}
+
+// The neighbour of the security on show in its watch list, even if the user has just removed it from the list.
 juce::String getNeighbourInWatchList (const ComponentParams& shown, int step)
 {
-    const auto watchList = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));
-    if (watchList.contains (shown.code))
-        return getNeighbour (watchList, shown.code, step);
-    const auto& formerWatchList = shown.stockList;
-    juce::StringArray listWithRemovedCode;
-    for (const auto& code : formerWatchList)
-        if (code == shown.code || watchList.contains (code))
-            listWithRemovedCode.add (code);
-    return getNeighbour (listWithRemovedCode, shown.code, step);
+    auto watchList = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));
+    if (! watchList.contains (shown.code))
+        watchList = putBack (shown.code, watchList, shown.stockList);
+    return getNeighbour (watchList, shown.code, step);
 }
 
 // The neighbour among all securities of the same kind, in the order of the exchange. Empty: there is no other security of that kind.
