@@ -89,8 +89,7 @@ void CSellComponent::dataArrived()
             fetchPicture (advert);
     }
     showAdverts();
-    if (runningDownloads == 0)
-        rememberAdverts();
+    rememberAdverts();
 }
 
 // Reads the adverts from the server's answer. They have an image if their picture was kept from last time.
@@ -138,14 +137,13 @@ void CSellComponent::pictureArrived (const Advert& newAdvert)
         adverts.push_back (newAdvert);
         showAdverts();
     }
-    if (runningDownloads == 0)
-        rememberAdverts();
+    rememberAdverts();
 }
 
-// Keeps the adverts that are shown now until the next start of the program, and deletes the pictures of all others.
+// Once all pictures are there, keeps the adverts until the next start of the program, and deletes the pictures of all others.
 void CSellComponent::rememberAdverts() const
 {
-    if (adverts.empty())
+    if (runningDownloads > 0 || adverts.empty())
         return;
     juce::Array<juce::var> list;
     juce::StringArray addresses;

@@ -175,9 +175,8 @@ void CMyStockTabBarComponent::removeGroupTab (int index)
         endNaming();
     const bool wasOn = index == getCurrentIndex();
     removeTab (index);
-    const GroupName defaultGroup (getMyStockGroupName());
     if (wasOn)
-        markGroup (defaultGroup);
+        markGroup (GroupName (getMyStockGroupName()));
 }
 
 // The button "+": makes a group with a proposed name, over which the user can type another name.
@@ -287,11 +286,8 @@ void CMyStockTabBarComponent::showGroupTabMenu (int index)
 
     const SafePointer<CMyStockTabBarComponent> alive (this);
     const int chosen = menu.show();
-    if (chosen == remove)
-    {
-        if (askOkOrCancel ("提示"_s, "确定要删除所选的自选股板块？"_s) == dialogOk)
-            CMyStockMgr::getInstance()->deleteGroup (group);
-    }
+    if (chosen == remove && askOkOrCancel ("提示"_s, "确定要删除所选的自选股板块？"_s) == dialogOk)
+        CMyStockMgr::getInstance()->deleteGroup (group);
     else if (chosen == rename && alive != nullptr)
     {
         const auto isTaken = [alive, group] (const auto& text) { return alive != nullptr && text != group.text && alive->isNameTaken (text); };
@@ -303,17 +299,11 @@ void CMyStockTabBarComponent::showGroupTabMenu (int index)
 
 int CMyStockTabBarComponent::getWidthOfAddedButtons() const { return addGroupWidth + addStockWidth + rightMargin; }
 
-// Places the buttons "+" and 添加自选股 behind the tabs.
+// Places the buttons "+" and 添加自选股 behind the tabs, and the field for a group's name.
 void CMyStockTabBarComponent::placeAddedButtons (juce::Rectangle<int> areaBehindTabs)
 {
     addGroupButton->setBounds (areaBehindTabs.removeFromLeft (addGroupWidth));
     addStockButton->setBounds (areaBehindTabs.withTrimmedRight (rightMargin).removeFromRight (addStockWidth));
-    placeNameEditor();
-}
-
-void CMyStockTabBarComponent::resized()
-{
-    CTabBarButtonWithPopupMenu::resized();
     placeNameEditor();
 }
 
@@ -322,7 +312,6 @@ void CMyStockTabBarComponent::lookAndFeelChanged()
     CTabBarButtonWithPopupMenu::lookAndFeelChanged();
     const auto text = findColour (skin::tabBar::text);
     nameEditor.setColour (juce::TextEditor::backgroundColourId, findColour (skin::statusBar::searchField));
-    nameEditor.setColour (juce::TextEditor::textColourId, text);
     nameEditor.setColour (juce::TextEditor::highlightedTextColourId, juce::Colours::white);
     nameEditor.setColour (juce::TextEditor::highlightColourId, findColour (skin::tabBar::tabOn));
     nameEditor.setColour (juce::TextEditor::outlineColourId, {});

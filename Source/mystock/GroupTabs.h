@@ -15,7 +15,6 @@ public:
     void markGroup (const GroupName& group);             // turns the group's tab on; the listener isn't told
 
     void lookAndFeelChanged() override;
-    void resized() override;
 
 protected:
     void tellListener (int index) override;

@@ -195,10 +195,7 @@ void keyboardspirit::mouseDoubleClick (const juce::MouseEvent& event)
 }
 
 // The listener may destroy this list when it hears of the pick. So the toolkit first has to be done with the click.
-void keyboardspirit::pickWhenClickIsOver()
-{
-    callLater (*this, [this] { if (isVisible()) pickSelectedRow(); });
-}
+void keyboardspirit::pickWhenClickIsOver() { callLater (*this, [this] { if (isVisible()) pickSelectedRow(); }); }
 
 juce::MouseCursor keyboardspirit::getMouseCursorForRow (int)
 {

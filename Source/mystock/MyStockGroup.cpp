@@ -24,7 +24,8 @@ juce::StringArray addInFront (const juce::StringArray& newCodes, const juce::Str
 // The codes that are in both lists, in the order of the first.
 juce::StringArray keepShared (const juce::StringArray& first, const juce::StringArray& second) { return without (first, without (first, second)); }
 
-bool haveSameOrder (const juce::StringArray& a, const juce::StringArray& b) { return keepShared (a, b) == keepShared (b, a); }
+// Whether the user has put codes that were in the list before into another order.
+bool wasSorted (const juce::StringArray& before, const juce::StringArray& now) { return keepShared (before, now) != keepShared (now, before); }
 
 // Sorts codes as they stand in another list. Codes that aren't in that list come first.
 juce::StringArray sortLike (const juce::StringArray& other, const juce::StringArray& codes)
@@ -42,7 +43,6 @@ juce::StringArray joinChanges (const juce::StringArray& before, const juce::Stri
         return here;
     const auto addedHere = without (here, before);
     const auto removedHere = without (before, here);
-    const auto codes = addInFront (addedHere, without (there, removedHere));
-    const bool wasSortedHere = ! haveSameOrder (here, before);
-    return wasSortedHere ? sortLike (here, codes) : codes;
+    const auto joined = addInFront (addedHere, without (there, removedHere));
+    return wasSorted (before, here) ? sortLike (here, joined) : joined;
 }

@@ -162,15 +162,15 @@ const ComponentParams& MyStockComponent::getComponentParams()
     return params;
 }
 
-// Shows a share of this list in the other panels of the page, such as a chart. Without a code, they become empty.
+// Shows a share of this list in the other panels of the page, such as a chart.
 void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
     const juce::String noSector;
-    if (rowSelectedHook)
-        rowSelectedHook (code, noSector);
-    else
-        postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text,
-                                .typeLinkage = ComponentParams::watchListGroup });
+    const bool isShownByPanelAround = rowSelectedHook != nullptr;
+    if (isShownByPanelAround)
+        return rowSelectedHook (code, noSector);
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text,
+                            .typeLinkage = ComponentParams::watchListGroup });
 }
 
 void MyStockComponent::openStock (const juce::String& code)

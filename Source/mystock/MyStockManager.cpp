@@ -220,12 +220,12 @@ WatchListResult CMyStockMgr::deleteGroup (GroupName name)
     return WatchListResult::done;
 }
 
-// Lets pages that know a group by its former name find it under the new one.
-static void rememberNewName (const juce::String& formerName, const juce::String& newName)
+// Lets pages that know only the old name of a group find its new name.
+static void rememberNewName (const juce::String& oldName, const juce::String& newName)
 {
-    auto& replacedNames = getWatchLists().replacedNames;
-    replacedNames[formerName] = newName;
-    replacedNames.erase (newName);
+    auto& outdatedNames = getWatchLists().replacedNames;
+    outdatedNames[oldName] = newName;
+    outdatedNames.erase (newName);
 }
 
 WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupName& newName)
@@ -246,11 +246,6 @@ WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupN
         cloud->userRenamedGroup (formerName, newName);
     saveAndTell (WatchListChange::changed, newName, formerName);
     return WatchListResult::done;
-}
-
-int CMyStockMgr::addCallback (std::function<void (WatchListChange, const GroupName&, const GroupName&)> onChanged)
-{
-    return getWatchLists().changed.add (std::move (onChanged));
 }
 
 // The user has changed a group: this machine and the server keep that, and everybody who shows groups is told.
@@ -284,26 +279,36 @@ void CMyStockMgr::saveLocalCopy()
     }
 }
 
-// Takes the present user's groups from the copy on this machine. If he is signed in, the server's groups are joined with them from then on.
+// Loads the watch lists of the user who has just signed in or out.
 void CMyStockMgr::reload()
 {
-    cloud = nullptr;                                     // ends the connection of the former user
-    getWatchLists().replacedNames.clear();               // of groups that the former user has renamed
-    lastProposedNumber = 1;                            // in the name of a new group, such as 新建组1
-    localKey = getLocalKey();
+    forgetFormerUser();
     loadLocalCopy();
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const bool hasGroupsOnServer = CUserMgr::getInstance()->isSignedIn() && user != nullptr && user->userId.isNotEmpty();
     if (hasGroupsOnServer)
-    {
-        cloud = std::make_unique<CloudGroups> (user->userId, groups, [this] (const auto& newGroups) { applyServerGroups (newGroups); });
-        groups = cloud->getGroups();
-    }
+        connectToServer (user->userId);
     collectCodes();
+}
+
+// Ends the former user's connection to the server, and forgets the names of his groups.
+void CMyStockMgr::forgetFormerUser()
+{
+    cloud = nullptr;
+    getWatchLists().replacedNames.clear();
+    lastProposedNumber = 1;
+}
+
+// Keeps the user's watch lists the same on this machine and on the server.
+void CMyStockMgr::connectToServer (const juce::String& userId)
+{
+    cloud = std::make_unique<CloudGroups> (userId, groups, [this] (const auto& newGroups) { applyServerGroups (newGroups); });
+    groups = cloud->getGroups();
 }
 
 void CMyStockMgr::loadLocalCopy()
 {
+    localKey = getLocalKey();
     groups = { { defaultGroup() } };
     std::vector<std::string> names;
     v1::QZdata_getMyStockGroups (localKey, names);

@@ -38,9 +38,7 @@ public:
 
     void reload();                                       // for the current user
 
-    int addCallback (std::function<void (WatchListChange change, const GroupName& group, const GroupName& previousName)> onChanged);
-    void removeCallback (int id) { getWatchLists().changed.remove (id); }
-    bool isChangedElsewhere() const { return changedElsewhere; }                            // while the callbacks are told of another device's change
+    bool isChangedElsewhere() const { return changedElsewhere; }                            // while the listeners are told of another device's change
 
     static constexpr int maxGroups = 10, maxStocks = 200;
 
@@ -52,6 +50,8 @@ private:
     void applyServerGroups (std::vector<MyStockGroup> newGroups);
     void collectCodes();
     void saveLocalCopy();
+    void forgetFormerUser();
+    void connectToServer (const juce::String& userId);
     void loadLocalCopy();
     void loadGroup (const std::string& storedName);
 

@@ -1,6 +1,7 @@
 #include "mystock/SearchBar.h"
 
 #include "widgets/Bubble.h"
+#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -19,12 +20,7 @@ CSearchBar::CSearchBar (bool hasResetButton)
     editor.setIndents (6, 0);
     addAndMakeVisible (editor);
     resetButton.setFont (makeYaHeiFont (17.0f));
-    resetButton.onClick = [this]
-    {
-        showText ({});
-        if (onReset)
-            onReset();
-    };
+    resetButton.onClick = [this] { showText ({}); runCallback (onReset); };
     addChildComponent (resetButton);
     resetButton.setVisible (hasResetButton);
     CSearchBar::lookAndFeelChanged();
@@ -38,7 +34,6 @@ void CSearchBar::lookAndFeelChanged()
     editor.setColour (juce::TextEditor::focusedOutlineColourId, juce::Colour (highlightBlue));
     editor.setColour (juce::TextEditor::highlightColourId, juce::Colour (highlightBlue));
     editor.setColour (juce::TextEditor::highlightedTextColourId, juce::Colours::white);
-    editor.setColour (juce::TextEditor::textColourId, text);
     editor.setColour (juce::CaretComponent::caretColourId, text);
     editor.applyColourToAllText (text);
     editor.setTextToShowWhenEmpty ("输入代码、名称或简拼"_s, text.withMultipliedAlpha (0.6f));
@@ -63,16 +58,14 @@ void CSearchBar::showText (const juce::String& text)
 
 void CSearchBar::placePopup() { matchList.place (editor, { editor.getWidth(), listHeight }, false); }
 
-// Lets a key that was pressed in the search field control the list of matches. Returns false if the key is for the page.
+// Lists what matches the text in the search field. Returns false if the key wasn't used.
 bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
     if (key == juce::KeyPress::escapeKey)
         return handleEscape();
     if (text.isEmpty())
         endShownSearch();
-    const bool isArrowKey = key == juce::KeyPress::upKey || key == juce::KeyPress::downKey;
-    const bool isForPage = isArrowKey && ! matchList.isVisible();
-    if (isForPage)
+    if (isArrowKey (key) && ! matchList.isVisible())
     {
         editor.giveFocusBack();
         return false;
@@ -96,8 +89,7 @@ bool CSearchBar::endShownSearch()
     if (editor.textOfShownSearch.isEmpty())
         return false;
     editor.textOfShownSearch.clear();
-    if (onSearchEnded)
-        onSearchEnded();
+    runCallback (onSearchEnded);
     return true;
 }
 
@@ -112,8 +104,7 @@ void CSearchBar::onItemChosen (const v1::ObjInfo& item, const juce::String& type
 {
     const bool typedCode = typedText.containsOnly ("shSH0123456789");
     showText (typedCode ? item.shortCode : item.name);
-    if (onStockChosen)
-        onStockChosen (item);
+    runCallback (onStockChosen, item);
 }
 
 // The user pressed Return, but nothing matches the typed text, or the field is empty.
@@ -122,8 +113,8 @@ void CSearchBar::onNothingChosen (const juce::String& typedText)
     showText (typedText);
     if (typedText.isNotEmpty())
         showBubbleOver (*noticeArea, "暂无搜索结果"_s);
-    else if (onCleared)
-        onCleared();
+    else
+        runCallback (onCleared);
 }
 
 // Return has opened the list of matches. The field, which Return empties, shows its text again.

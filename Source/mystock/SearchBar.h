@@ -24,6 +24,7 @@ public:
 
 private:
     bool editorKeyPressed (const juce::KeyPress& key, const juce::String& text) override;
+    static bool isArrowKey (const juce::KeyPress& key) { return key == juce::KeyPress::upKey || key == juce::KeyPress::downKey; }
     bool handleEscape();
     bool endShownSearch();
     void editorClicked() override;

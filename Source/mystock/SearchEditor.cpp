@@ -95,21 +95,22 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
     reportNewText();
     if (self == nullptr)
         return true;
-    return endsTyping ? finishTyping (key) : listener->editorKeyPressed (key, juce::String (reportedText));
+    const auto typedText = reportedText;
+    return endsTyping ? finishTyping (key, typedText) : listener->editorKeyPressed (key, typedText);
 }
 
-// Empties the field after Return or Escape, and tells the listener the key and the typed text. Returns false if nobody needed the key.
-bool MyEditor::finishTyping (const juce::KeyPress& key)
+// Empties the field after Return or Escape, and tells the listener which text was typed. Returns false if the key had no effect.
+bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& typedText)
 {
     const SafePointer<MyEditor> self (this);
-    const auto typedText = reportedText;
     showText ({});
     const bool wasUsed = listener->editorKeyPressed (key, typedText);
     if (self == nullptr)
         return true;
     if (keepsFocusWhenEmpty)
         return wasUsed || typedText.isNotEmpty();
-    if (isEmpty() && ! isListOpen())
+    const bool hasListenerShownText = ! isEmpty();
+    if (! hasListenerShownText && ! isListOpen())
         endSearch();
     return true;
 }

@@ -46,7 +46,7 @@ private:
     juce::Component* findPage() const;
     void reportNewText();
     void endSearch();
-    bool finishTyping (const juce::KeyPress& key);
+    bool finishTyping (const juce::KeyPress& key, const juce::String& typedText);
     bool isListOpen() const;
     void hideList();
     void showMatches();                                  // those of the text, in a list that was closed

@@ -38,8 +38,7 @@ private:
         Answer answer;
         for (const auto& match : findBestMatches (text))
         {
-            const bool isInMiddleOfName = juce::String (match.name).indexOfIgnoreCase (text) > 0;
-            if (! isInMiddleOfName)
+            if (! isInMiddle (text, match.name))
                 answer.isBeginning = true;
             const bool isNameOrCode = isSame (match.code, text) || isSame (match.shortCode, text) || isSame (match.name, text);
             if (isNameOrCode && ! answer.security)
@@ -57,6 +56,7 @@ private:
         return bestMatches;
     }
 
+    static bool isInMiddle (const juce::String& text, const std::string& name) { return juce::String (name).indexOfIgnoreCase (text) > 0; }
     static bool isSame (const std::string& a, const juce::String& b) { return ! a.empty() && b.equalsIgnoreCase (juce::String (a)); }
 
     std::unordered_map<juce::String, Answer> answers;
@@ -104,12 +104,12 @@ public:
     explicit SecurityReader (const juce::String& wholeText) : text (wholeText.toWideCharPointer()) {}
     bool isAtEnd() const { return word.end >= text.size(); }
 
-    // Reads the next word, and returns the security that it names. Null: it names none.
+    // Reads the next word of the text. Returns the security that the word names, or null if it names none.
     const v1::ObjInfo* readNext()
     {
-        const bool followsUnknownWord = word.security == nullptr;
-        word = readWord (text, word.end, lookup);
-        if (isPartOfNumber() || (followsUnknownWord && isEndOfName()))
+        const auto previousWord = word;
+        word = readWord (text, previousWord.end, lookup);
+        if (isPartOfNumber() || isEndOfUnknownName (previousWord))
             word.security = nullptr;
         return word.security;
     }
@@ -117,8 +117,12 @@ public:
 private:
     bool isPartOfNumber() const { return isBetween (isDigit, text, word.end); }
 
-    // Many companies' names end with that of their industry, such as 银行 (banks).
-    bool isEndOfName() const { return word.security != nullptr && word.security->isIndex() && isBetween (isChinese, text, word.start); }
+    // Whether the word is an industry, such as 银行 (banks), at the end of an unknown company's name.
+    bool isEndOfUnknownName (const Word& previousWord) const
+    {
+        const bool isIndustry = word.security != nullptr && word.security->isIndex();
+        return isIndustry && previousWord.security == nullptr && isBetween (isChinese, text, word.start);
+    }
 
     const std::wstring text;
     Lookup lookup;

@@ -178,14 +178,16 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
     return rows;
 }
 
-// The width that a row of choices may take beside the buttons or the empty space at its right.
-int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width, bool hasFoldButton) const
+// The width that a row of choices may take in a panel of this width. The buttons stand beside the first row.
+int CSelectStockCondition::getRowWidth (const CResizableArea& row, int panelWidth, bool hasFoldButton) const
 {
     constexpr int spaceBesideShortRows = 361, spaceBesideLongRows = 140;
     if (! hasLongRows())
-        return width - spaceBesideShortRows;
+        return panelWidth - spaceBesideShortRows;
     const bool isFirstRow = &row == getRows().front();
-    return width - (isFirstRow ? getButtonsWidth (hasFoldButton) : spaceBesideLongRows);
+    if (isFirstRow)
+        return panelWidth - getButtonsWidth (hasFoldButton);
+    return panelWidth - spaceBesideLongRows;
 }
 
 // The width of all buttons beside the first row, with the gaps between them.

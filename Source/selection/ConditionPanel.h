@@ -59,7 +59,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    int getRowWidth (const CResizableArea& row, int width, bool hasFoldButton) const;
+    int getRowWidth (const CResizableArea& row, int panelWidth, bool hasFoldButton) const;
     bool hasLongRows() const { return includeSTRow != nullptr; }
     int getButtonsWidth (bool hasFoldButton) const;
     int getUnfoldedHeight (int width, bool hasFoldButton) const;

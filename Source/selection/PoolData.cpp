@@ -226,14 +226,13 @@ void PoolData::takeNotice (const NodePush& notice)
 // Can the list have changed at this time? Times of northbound funds are rounded to minutes, so the same time may be a new update.
 bool PoolData::isNewUpdate (int64_t updateTime) const { return pool == Pool::northbound || updateTime > latestUpdate; }
 
-// Remembers when the server has updated the pool. If the time of the list on show isn't known yet, it is this one.
+// Remembers when the server last updated the pool. The user sees this time until the time of his list is known.
 void PoolData::setLatestUpdate (int64_t updateTime)
 {
     if (updateTime <= 0 || updateTime == latestUpdate)
         return;
     latestUpdate = updateTime;
-    const bool isTimeOfListKnown = hasList && timeOfList > 0;
-    if (isTimeOfListKnown)
+    if (isTimeOfListKnown())
         return;
     timeOfList = updateTime;
     updateTimeChanged.call();

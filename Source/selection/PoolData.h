@@ -58,6 +58,7 @@ private:
     void takeUpdateTime (const juce::var& answer);
     void takeNotice (const NodePush& notice);
     bool isNewUpdate (int64_t updateTime) const;
+    bool isTimeOfListKnown() const { return hasList && timeOfList > 0; }
     void setLatestUpdate (int64_t updateTime);
 
     const Pool pool;

@@ -57,8 +57,6 @@ constexpr ListStyle listStyles[] =
 struct FundsList { int tableType; SortField sortField; ConstantText pastResultsTitle; };
 constexpr FundsList fundsLists[] { { 19, executiveFunds, "高管资金历史表现" }, { 17, seatFunds, "龙虎资金历史表现" }, { 18, mainForceFunds, "主力资金历史表现" } };
 
-bool isAboutFunds (ListKind kind) { return kind == ListKind::fundsRevealed || kind == ListKind::contested; }
-
 // 查看上次结果: shows the shares of the user's last selection in a dialog.
 void showLastResult()
 {
@@ -148,18 +146,11 @@ struct CSelectStockResult::View : WithWholeTitles<CQuotationViewComponent>
     std::function<void()> onRowsRemoved;
 };
 
-// A list of picked shares: a strip that tells their number, and their table. The kind of the list says which columns it has.
+// A list of shares. Above their table, a line tells how many there are.
 CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind itsKind) : BaseComponent (context), kind (itsKind), head (itsKind)
 {
-    const auto& style = *findRow (listStyles, &ListStyle::kind, kind);
-    const auto settings = makeObject ({ { "QuotationViewType", style.tableType }, { "sortTitleId", style.sortField } });
-    tablePanel.show ({ .componentName = style.name, .groupName = getGroupName() }, settings,
-                     [this] (const PanelContext& tableContext) { return makeTable (tableContext); });
-    view = static_cast<CQuotationViewWithResult*> (tablePanel.get());
-    showSelectionInOtherPanels (*this, *view);
-
-    // The page hears when the user clicks the switch 资金Top, which puts those shares first of which funds buy most.
-    head.onFundsTopChanged = [this] (bool on) { runCallback (onFundsTopChanged, on); };
+    showTable();
+    head.onFundsTopChanged = [this] (bool isOn) { runCallback (onFundsTopChanged, isOn); };
     if (kind == ListKind::conditions)
     {
         head.addLink ("保存"_s, [this] { saveToGroup(); });
@@ -172,7 +163,18 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
 
 CSelectStockResult::~CSelectStockResult() { writeLastResult(); }
 
-// The table of the shares. The user can remove shares from it only if his own conditions have found them.
+// Shows the table of the shares, with the columns and the order that belong to this kind of list.
+void CSelectStockResult::showTable()
+{
+    const auto& style = *findRow (listStyles, &ListStyle::kind, kind);
+    const auto settings = makeObject ({ { "QuotationViewType", style.tableType }, { "sortTitleId", style.sortField } });
+    tablePanel.show ({ .componentName = style.name, .groupName = getGroupName() }, settings,
+                     [this] (const PanelContext& context) { return makeTable (context); });
+    view = static_cast<CQuotationViewWithResult*> (tablePanel.get());
+    showSelectionInOtherPanels (*this, *view);
+}
+
+// Makes the table of the shares. The user can remove shares from it only if his own conditions have found them.
 std::unique_ptr<BaseComponent> CSelectStockResult::makeTable (const PanelContext& context)
 {
     if (kind != ListKind::conditions)
@@ -261,49 +263,48 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
         selectionEnded (command);
 }
 
-// Prepares the list for a new selection, or for the last one, which is repeated when the user comes back to the page.
+// Covers the list until the selection has ended. If the user has come back to the page, his list is then restored.
 void CSelectStockResult::selectionStarted (bool isPageReopened)
 {
     if (! isPageReopened)
-        takeKeyboard();                                  // the next keys are for the shares found
+        takeKeyboard();
     refreshList();
-    mustRestoreList = isPageReopened && getStateToRestore()["List"].isObject();
+    willRestoreList = isPageReopened && getStateToRestore()["List"].isObject();
 }
 
-// Shows the shares that the user's conditions have found. If he has come back to the page, he sees the list as he left it.
+// Shows the shares that the user's conditions have found. If he has come back to the page, his list is restored.
 void CSelectStockResult::selectionEnded (const ComponentCommand& command)
 {
     if (command.get ("failed"))
         return showFailure();
     foundCodes = toStdStrings (command.getTexts ("codes"));
-    if (mustRestoreList)
+    if (willRestoreList)
         return restoreList();
     const bool isSortedByFunds = command.get ("FoundsTop");
     keepServerOrder (isSortedByFunds);
     showStocks (foundCodes);
 }
 
-// Shows the list as the user left it, without the shares that he had removed.
+// Shows the found shares in the order in which the user left them, without those that he had removed.
 void CSelectStockResult::restoreList()
 {
-    const auto formerState = getStateToRestore();
-    const auto removedCodes = readTexts (formerState["Removed"]);
+    if (foundCodes.empty())
+        return showStocks ({});
+    willRestoreList = false;
+    const auto lastVisit = getStateToRestore();
+    const auto removedCodes = readTexts (lastVisit["Removed"]);
     auto codes = foundCodes;
     std::erase_if (codes, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
-    if (! foundCodes.empty())
-    {
-        mustRestoreList = false;
-        view->restoreListState (formerState["List"]);
-    }
+    view->restoreListState (lastVisit["List"]);
     showStocks (codes);
 }
 
-// What is needed to show the same list when the user comes back to the page.
+// Returns what is needed to show the same list when the user comes back to the page.
 juce::var CSelectStockResult::getPageState() const
 {
-    const auto formerState = getStateToRestore();
-    if (mustRestoreList)
-        return makeObject ({ { "List", formerState["List"] }, { "Removed", formerState["Removed"] } });
+    const auto lastVisit = getStateToRestore();
+    if (willRestoreList)
+        return makeObject ({ { "List", lastVisit["List"] }, { "Removed", lastVisit["Removed"] } });
     if (kind != ListKind::conditions || ! showsShares())
         return {};
     return makeObject ({ { "List", view->getListState() }, { "Removed", findRemovedCodes() } });
@@ -326,13 +327,8 @@ juce::Array<juce::var> CSelectStockResult::findRemovedCodes() const
 std::vector<CallbackHandle> CSelectStockResult::subscribeTo (PoolData& pool)
 {
     const auto showTime = [this, &pool] { setUpdateTime (pool.getUpdateTime()); };
-    const auto showShares = [this, &pool, showTime]
-    {
-        showStocks (pool.getCodes());
-        showTime();
-    };
     std::vector<CallbackHandle> handles;
-    handles.push_back (pool.changed.subscribe (showShares));
+    handles.push_back (pool.changed.subscribe ([this, &pool, showTime] { showStocks (pool.getCodes()); showTime(); }));
     handles.push_back (pool.updateTimeChanged.subscribe (showTime));
     handles.push_back (pool.failed.subscribe ([this] { showFailure(); }));
     return handles;
@@ -369,13 +365,12 @@ void CSelectStockResult::writeLastResult()
     writeOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text.toStdString());
 }
 
-// Return and F5 open the marked share. If the list shows no shares, nobody else gets these keys: the page would open some other share.
+// Ignores Return and F5, which open a share, while the list shows no shares.
 bool CSelectStockResult::keyPressed (const juce::KeyPress& key)
 {
     const bool opensShare = key == juce::KeyPress (juce::KeyPress::returnKey) || key == juce::KeyPress (juce::KeyPress::F5Key);
-    if (opensShare && ! showsShares())
-        return true;
-    return BaseComponent::keyPressed (key);
+    const bool isIgnored = opensShare && ! showsShares();
+    return isIgnored || BaseComponent::keyPressed (key);
 }
 
 void CSelectStockResult::resized()
@@ -411,7 +406,8 @@ void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource
 // Shows the button that opens the window of past results.
 void CExtendSelectStockResult::showHistoryButton()
 {
-    const auto windowTitle = isAboutFunds (kind) ? "资金揭秘"_s : "策略精选"_s;
+    const bool isAboutFunds = kind == ListKind::fundsRevealed || kind == ListKind::contested;
+    const auto windowTitle = isAboutFunds ? "资金揭秘"_s : "策略精选"_s;
     getHead().setHistoryButton (historyButtonText, [this, windowTitle] { openPastResults (getPastResultsSource(), windowTitle); });
 }
 
@@ -426,10 +422,7 @@ void openPastResults (const PastResultsSource& source, const juce::String& title
 void CExtendSelectStockResult::showFundsStocks (const FundsTable& newPurchases, const std::vector<std::string>& codes)
 {
     purchases = newPurchases;
-    getShareList().getModel().valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell)
-    {
-        return fillPurchaseCell (code, columnKey, cell);
-    };
+    getShareList().getModel().valueProvider = std::bind_front (&CExtendSelectStockResult::fillPurchaseCell, this);
     getShareList().codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
     {
         const auto purchase = purchases.find (code);

@@ -25,7 +25,7 @@ public:
     std::vector<CallbackHandle> subscribeTo (PoolData& pool);        // shows its shares while the handles are kept
 
     void setUpdateTime (const juce::String& time) { head.setUpdateTime (time); }
-    std::function<void (bool on)> onFundsTopChanged;
+    std::function<void (bool isOn)> onFundsTopChanged;   // of the switch 资金Top, which puts those shares first of which funds buy most
 
     CBasicSelectStockHead& getHead() { return head; }
     CQuotationViewWithResult& getShareList() const { return *view; }
@@ -44,6 +44,7 @@ private:
     struct View;
 
     BaseComponent* getMainInnerPanel() const override { return isSelectionRunning() ? nullptr : view; }
+    void showTable();
     std::unique_ptr<BaseComponent> makeTable (const PanelContext& context);
     void selectionStarted (bool isPageReopened);
     void selectionEnded (const ComponentCommand& command);
@@ -68,7 +69,7 @@ private:
     CQuotationViewWithResult* view = nullptr;
 
     bool isNextListShownFromTop = true;                  // false: it is the same result, updated by the server
-    bool mustRestoreList = false;                        // the user has come back to the page, and his selection runs once more
+    bool willRestoreList = false;                        // the user has come back to the page, and his selection runs once more
     std::vector<std::string> foundCodes;                 // by the user's conditions; the list lacks those that he removed
     bool hasResultToWrite = false;                       // for 查看上次结果, once the next selection starts
 };

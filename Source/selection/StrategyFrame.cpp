@@ -47,7 +47,7 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
     const auto pageState = getStateToRestore();
     restoreSubPageStates (pageState);
     createSidebar();
-    openSubPage (readInt (pageState, "curPageType", -1), sidebarSettings);
+    fillSidebar (sidebarSettings, readInt (pageState, "curPageType", -1));
     resized();
 }
 
@@ -64,18 +64,19 @@ void TeacherSelector::createSidebar()
     addAndMakeVisible (*sidebar);
 }
 
-// Fills the sidebar, which opens the sub-page with this number. If the number is negative, it opens the first sub-page.
-void TeacherSelector::openSubPage (int number, const juce::var& sidebarSettings)
+// Fills the sidebar, and opens the sub-page that the user saw last. If he saw none (-1), the first one opens by itself.
+void TeacherSelector::fillSidebar (const juce::var& sidebarSettings, int lastSubPage)
 {
     const auto settings = sidebarSettings.clone();
-    opensFirstSubPage = number < 0;
-    if (! opensFirstSubPage)
-        settings.getDynamicObject()->setProperty ("current", number);
+    const bool sawSubPage = lastSubPage >= 0;
+    if (sawSubPage)
+        settings.getDynamicObject()->setProperty ("current", lastSubPage);
+    isOpenedByUser = sawSubPage;
     sidebar->applyLayoutParams (settings);
     const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
     if (! isSubPageOpen)
-        sidebar->refreshSelection();
-    opensFirstSubPage = false;
+        openFirstSubPage();
+    isOpenedByUser = true;
 }
 
 // Keeps the state of the sub-page on show for when the user comes back to it, and tells the usage records that he leaves it.
@@ -103,24 +104,27 @@ void TeacherSelector::entryChosen (const juce::String& subPage, const juce::Stri
     {
         const auto function = rights.getFunction (entryId);
         const bool hasAdvert = function.clickAction == ClickAction::address;
-        return hasAdvert ? loadSubPage ("advert_page", {}, function.addressOrPhone) : loadSubPage ("no_permission", {});
+        return hasAdvert ? showAdvert (function.addressOrPhone) : loadSubPage ("no_permission", {});
     }
     loadSubPage (subPage, subPageStates[entryId]);
 }
 
-// Shows a page beside the sidebar. A web page learns from its address whether the user has opened it himself.
-void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress)
+// Shows a sub-page as the user left it. If it is a web page, its address tells whether he has opened it himself.
+void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& state)
 {
-    if (name.isEmpty())
-        return;
-    const juce::String isOpenedByUser = opensFirstSubPage ? "0" : "1";
-    const auto changeAddress = [advertAddress, isOpenedByUser] (juce::String& address)
-    {
-        if (advertAddress.isNotEmpty())
-            address = advertAddress;
-        else
-            address = address.replace ("#switch#", isOpenedByUser);
-    };
+    const juce::String openedByUser = isOpenedByUser ? "1" : "0";
+    if (name.isNotEmpty())
+        showPage (name, state, [openedByUser] (juce::String& address) { address = address.replace ("#switch#", openedByUser); });
+}
+
+void TeacherSelector::showAdvert (const juce::String& advertAddress)
+{
+    showPage ("advert_page", {}, [advertAddress] (juce::String& address) { if (advertAddress.isNotEmpty()) address = advertAddress; });
+}
+
+// Shows a page beside the sidebar. If it is a web page, `changeAddress` may change its address before it loads.
+void TeacherSelector::showPage (const juce::String& name, const juce::var& state, const std::function<void (juce::String&)>& changeAddress)
+{
     page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
                      .openingOptions = state, .urlFilter = changeAddress });
 }

@@ -29,10 +29,13 @@ public:
 private:
     void restoreSubPageStates (const juce::var& pageState);
     void createSidebar();
-    void openSubPage (int number, const juce::var& sidebarSettings);
+    void fillSidebar (const juce::var& sidebarSettings, int lastSubPage);
+    void openFirstSubPage() { sidebar->refreshSelection(); }
     void entryChosen (const juce::String& subPage, const juce::String& entryId);
     void leaveSubPage();
-    void loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress = {});
+    void loadSubPage (const juce::String& name, const juce::var& state);
+    void showAdvert (const juce::String& advertAddress);
+    void showPage (const juce::String& name, const juce::var& state, const std::function<void (juce::String&)>& changeAddress);
     BaseComponent* getMainInnerPanel() const override { return page.getContent().findActiveComponent(); }
 
     const juce::String title;
@@ -40,7 +43,7 @@ private:
     PageArea page;
     std::map<juce::String, juce::var> subPageStates;     // by the id of the entry
     juce::String shownEntryId;
-    bool opensFirstSubPage = false;                      // by itself: the user has chosen none
+    bool isOpenedByUser = true;                          // false while the first sub-page opens by itself
 
     JUCE_DECLARE_NON_COPYABLE (TeacherSelector)
 };

@@ -235,7 +235,7 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
     auto& selected = getChild<CConditionSelected> (*page);
     selected.addList (store.findByName ("1#每股收益"_s)->conditions);
     selected.setOptions (true, true);
-    page->postCommand (ComponentCommand (HubCommand::runSelection));
+    page->postCommand (ComponentCommand (HubCommand::repeatSelection));
     ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 2; }));
     EXPECT_EQ (result.commands[0].getNumber(), 213);
 
@@ -250,7 +250,7 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
     EXPECT_TRUE (wanted.contains ("SH600000"));
 
     library_test::control ("next filter::QZdata_f10Filter fail");
-    page->postCommand (ComponentCommand (HubCommand::runSelection));
+    page->postCommand (ComponentCommand (HubCommand::repeatSelection));
     ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 4; }));
     EXPECT_TRUE (result.commands[3].get ("failed")) << "never an empty result";
 
@@ -271,7 +271,7 @@ TEST_F (Selections, TheFoundSharesReadWhatWasAsked)
     {
         result.commands.clear();
         getChild<CConditionSelected> (*page).setOptions (includesST, false);
-        page->postCommand (ComponentCommand (HubCommand::runSelection));
+        page->postCommand (ComponentCommand (HubCommand::repeatSelection));
         ASSERT_TRUE (waitUntil ([&] { return result.commands.size() == 2; }));
         EXPECT_EQ (std::ranges::any_of (result.commands[1].getTexts ("codes"), [] (const auto& code)
         {

@@ -73,7 +73,7 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
 
     // The list that shows the result is made after this panel. The command arrives when the page has all its panels.
     if (! selectedConditions.getConditions().empty())
-        postCommand (ComponentCommand (HubCommand::runSelection));
+        postCommand (ComponentCommand (HubCommand::repeatSelection));
 }
 
 // Another user has logged in. If the last selection looked through watch lists of the former user, it is repeated without them.
@@ -93,7 +93,7 @@ void CBasicSelectStock::onLoginChanged()
 void CBasicSelectStock::commandArrived (const ComponentCommand& command)
 {
     constexpr bool isPageReopened = true;
-    if (command.is (HubCommand::runSelection))
+    if (command.is (HubCommand::repeatSelection))
         executeSelection (isPageReopened);
 }
 
@@ -277,15 +277,21 @@ void CBasicSelectStock::lookAndFeelChanged()
 
 void CBasicSelectStock::resized()
 {
-    constexpr double rangeShare = 1.0 / 3.4, treeShare = 0.28;
+    constexpr double rangeHeight = 1.0 / 3.4, treeWidth = 0.28;          // as parts of the whole
     auto area = getLocalBounds();
-    auto footer = area.removeFromBottom (footerHeight);
-    rangePanel.setBounds (area.removeFromTop (juce::roundToInt (area.getHeight() * rangeShare)));
-    conditionTree.setBounds (area.removeFromLeft (juce::roundToInt (getWidth() * treeShare)));
+    placeButtons (area.removeFromBottom (footerHeight));
+    rangePanel.setBounds (area.removeFromTop (juce::roundToInt (area.getHeight() * rangeHeight)));
+    conditionTree.setBounds (area.removeFromLeft (juce::roundToInt (getWidth() * treeWidth)));
     selectedConditions.setBounds (area);
+}
 
-    constexpr int linkWidth = 80, linkHeight = 24, linkGap = 40, rightMargin = 16;
-    auto links = footer.removeFromTop (42).withTrimmedTop (12).withHeight (linkHeight);
+// Places two links at the right, and below them a button in the middle.
+void CBasicSelectStock::placeButtons (juce::Rectangle<int> footer)
+{
+    constexpr int linkWidth = 80, linkHeight = 24, linkGap = 40, rightMargin = 16, gapAbove = 12, gapBelow = 6;
+    footer.removeFromTop (gapAbove);
+    auto links = footer.removeFromTop (linkHeight);
+    footer.removeFromTop (gapBelow);
     links.removeFromRight (rightMargin);
     clearButton.setBounds (links.removeFromRight (linkWidth));
     links.removeFromRight (linkGap);

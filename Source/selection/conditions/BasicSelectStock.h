@@ -38,6 +38,7 @@ private:
     juce::String getKeyOfOwnGroup() const;
     bool storeCombination (select_stock_combine_condition combination, const juce::String& name);
     void showNotice (const juce::String& text);
+    void placeButtons (juce::Rectangle<int> footer);
 
     combine_condition_mgr& combinationStore;
     CConditionRange rangePanel;

@@ -23,19 +23,16 @@ bool isExchangeBlock (const v1::stBlock& range)
 // A range of shares is a watch list of the user or a block of the exchange. Either may have been removed since it was chosen.
 bool rangeExists (const v1::stBlock& range)
 {
-    const auto watchLists = getWatchListGroups();
-    const auto id = juce::String (range.id);
-    const bool isWatchList = std::ranges::any_of (watchLists, [&] (const GroupName& watchList) { return watchList.text == id; });
+    const bool isWatchList = std::ranges::count (getWatchListGroups(), juce::String (range.id), &GroupName::text) > 0;
     return isWatchList || isExchangeBlock (range);
 }
 
-// Returns a range of shares that the user chose earlier. If he has renamed it since, its new name is also its new id.
+// Returns a range of shares that the user chose earlier. If it is a watch list that he has renamed since, it has its new name.
 v1::stBlock getPresentRange (const juce::String& id, const juce::String& name)
 {
-    const auto presentId = getPresentGroupName (id);
-    const bool wasRenamed = presentId != id;
-    const auto presentName = wasRenamed ? presentId : name;
-    return makeRange (presentId.toStdString(), presentName.toStdString());
+    const auto newName = getPresentGroupName (id);
+    const bool wasRenamed = newName != id;
+    return wasRenamed ? makeWatchList (newName) : makeRange (id.toStdString(), name.toStdString());
 }
 
 namespace block_chooser

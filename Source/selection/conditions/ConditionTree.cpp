@@ -166,7 +166,8 @@ void CConditionStock::choose (const CTreeListItem& item)
 void CConditionStock::showParameterBox (const st_condition& condition, const CTreeListItem& entry)
 {
     const auto treeOnScreen = tree.getScreenBounds();
-    const auto entryOnScreen = treeOnScreen.withHeight (tree.rowHeight).translated (0, entry.getItemPosition (true).getY());
+    const int yInTree = entry.getItemPosition (true).getY();
+    const auto entryOnScreen = treeOnScreen.withHeight (tree.rowHeight).translated (0, yInTree);
     const bool isInLowerHalf = entryOnScreen.getY() >= treeOnScreen.getCentreY();
     const auto placement = isInLowerHalf ? CallOut::rightHigher : CallOut::rightLower;
     parameterCallOut = openParameterBox (*this, condition, { .target = entryOnScreen, .placement = placement }, onConditionChosen);

@@ -23,7 +23,7 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
-    // Returns the typed text if the field can take it. If the field refuses the point of "80.5", it also refuses the 5, and doesn't show 805.
+    // Returns what replaces the marked text in the field. If the typed text is refused, the marked text stays.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
         const bool followsRefusedPoint = isBehindRefusedPoint (editor);
@@ -32,12 +32,12 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         if (isDeletion)
             return {};
         const auto allowedText = findAllowedPart (typedText, editor);
-        if (allowedText.isNotEmpty() && ! followsRefusedPoint)
+        const bool isRefused = followsRefusedPoint || allowedText.isEmpty();
+        if (! isRefused)
             return allowedText;
         if (followsRefusedPoint || isFirstPoint (typedText, editor))
             refuseNextDigits (editor);
-        const auto unchangedText = editor.getHighlightedText();
-        return unchangedText;
+        return editor.getHighlightedText();
     }
 
 private:
@@ -50,7 +50,7 @@ private:
         return isPoint (typedText) && ! textBefore.endsWithChar ('.');
     }
 
-    // Refuses the digits that the user types next at this place.
+    // Refuses the digits that the user types next. Without the point of 80.5, the field would otherwise show 805.
     void refuseNextDigits (const juce::TextEditor& editor)
     {
         caretBehindRefusedPoint = editor.getHighlightedRegion().getEnd();

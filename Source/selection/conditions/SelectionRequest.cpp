@@ -27,7 +27,7 @@ bool isKeyWord (const juce::String& text)
     return text.isNotEmpty() && text.containsOnly ("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
 }
 
-// Values between these two limits are rounded to `number`. Halves are rounded away from zero, so both limits lie a tiny bit nearer to zero.
+// Values between these two limits are rounded to `number`. For 3, they include 2.5 but not 3.5, and for -3, they include -2.5 but not -3.5.
 std::pair<double, double> getLimitsBeforeRounding (double number, int decimals)
 {
     const double half = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6)), tiny = 1e-6 * half;

@@ -51,7 +51,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     constexpr bool allowsOneSignalOnly = true;
     signals.createConditionRow (allowsOneSignalOnly);
     signals.setRestoreText ("清空已选"_s);
-    signals.onConfirm = [this] { userChoice.signal = signals.getSelectedConditions(); request(); };
+    signals.onConfirm = [this] { userChoice.signal = signals.getSelectedConditions(); requestBothLists(); };
     signals.onRestoreDefault = [this] { clearSignal(); };
     addAndMakeVisible (signals);
     addAndMakeVisible (sidebar);
@@ -68,17 +68,18 @@ void CFundsRevealed::createLists()
     lowerList = showListIn (lowerPanel, { .componentName = getComponentName() + "Contested", .groupName = lowerTitle }, ListKind::contested);
     lastUsedList = upperList;
     for (auto* list : { upperList, lowerList })
-        showSelectionInOtherPanels (*this, list->getShareList(), [this, list] { rememberIfUsed (*list); });
+        showSelectionInOtherPanels (*this, list->getShareList(), [this, list] { shareSelected (*list); });
 
     lowerList->getHead().setCaption (lowerTitle);
-    lowerList->onFundsTopChanged = [this] (bool) { showUserChoice(); requestLowerList(); };
+    lowerList->onFundsTopChanged = [this] (bool /*isOn*/) { showUserChoice(); requestLowerList(); };
     offerPastResults();
 }
 
-// Remembers the list in which a share was just selected. Without the keyboard, the list has selected the share by itself, not the user.
-void CFundsRevealed::rememberIfUsed (CExtendSelectStockResult& list)
+// Remembers in which list the user has selected a share.
+void CFundsRevealed::shareSelected (CExtendSelectStockResult& list)
 {
-    if (list.hasKeyboardFocus (true))
+    const bool isSelectedByUser = list.hasKeyboardFocus (true);
+    if (isSelectedByUser)
         lastUsedList = &list;
 }
 
@@ -126,15 +127,21 @@ CFundsRevealed::~CFundsRevealed()
 void CFundsRevealed::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    UsageRecords::getInstance()->enterPage (pageTitle);
-    UsageRecords::getInstance()->enterPage (lowerTitle);
+    for (const auto& titleOfList : { pageTitle, lowerTitle })
+        UsageRecords::getInstance()->enterPage (titleOfList);
     lowerList->getHead().setShowFundsTop (readBool (settings, "ShowFundsTop"));
 
-    const auto state = getStateToRestore();
-    restoreChoice (state);
+    const auto lastVisit = getStateToRestore();
+    restoreChoice (lastVisit);
     fillSidebar (settings["siderBar"]);
-    request();
-    const auto listStates = readElements (state, "Lists");
+    requestBothLists();
+    restoreOrderOfLists (lastVisit);
+}
+
+// Gives both lists the order that they had when the user left the page.
+void CFundsRevealed::restoreOrderOfLists (const juce::var& lastVisit)
+{
+    const auto listStates = readElements (lastVisit, "Lists");
     upperList->getShareList().restoreListState (listStates[0]);
     lowerList->getShareList().restoreListState (listStates[1]);
 }
@@ -230,9 +237,8 @@ void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
 // Lets the server choose the shares. The user's own conditions can't be combined with this, so none of them stays.
 void CFundsRevealed::letServerChoose()
 {
-    Choice newChoice { .kind = userChoice.kind };
-    newChoice.conditions[newChoice.kind].serverChooses = true;
-    userChoice = newChoice;
+    userChoice = Choice { .kind = userChoice.kind };
+    userChoice.conditions[userChoice.kind].serverChooses = true;
 }
 
 // Clears the chosen signal, if the user confirms this.
@@ -244,7 +250,7 @@ void CFundsRevealed::clearSignal()
     if (! confirmClearing() || self == nullptr)
         return;
     userChoice.signal.clear();
-    request();
+    requestBothLists();
 }
 
 // Asks for the shares that the user wants to see in the upper list. His next keys are for this list.
@@ -253,11 +259,11 @@ void CFundsRevealed::requestForUpperList()
     lastUsedList = upperList;
     if (hasKeyboardFocus (true))
         upperList->getShareList().grabKeyboardFocus();
-    request();
+    requestBothLists();
 }
 
 // Asks for the shares that meet the user's choice.
-void CFundsRevealed::request()
+void CFundsRevealed::requestBothLists()
 {
     showUserChoice();
     upperList->setFundsType (userChoice.kind);

@@ -34,7 +34,7 @@ private:
 
     BaseComponent* getMainInnerPanel() const override { return lastUsedList; }
     void createLists();
-    void rememberIfUsed (CExtendSelectStockResult& list);
+    void shareSelected (CExtendSelectStockResult& list);
     void offerPastResults();
     void subscribeToPools();
     void restoreChoice (const juce::var& state);
@@ -47,7 +47,8 @@ private:
     void clearSignal();
     void showUserChoice();
     void requestForUpperList();
-    void request();
+    void requestBothLists();
+    void restoreOrderOfLists (const juce::var& lastVisit);
     void requestLowerList();
     PoolRequest buildRequest() const;
     void showPurchases (CExtendSelectStockResult& list, const PoolData& pool, const juce::Identifier& sumKey);

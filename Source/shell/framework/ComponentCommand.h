@@ -31,7 +31,7 @@ enum Number
     showGroup = 404,                 // of the watch lists
     addStocks = 407,                 // to the shown group
     logIn = 408,
-    runSelection = 411,              // sent by a panel to itself
+    repeatSelection = 411,           // sent by a panel to itself
     changeDay = 412,
     maximizeChart = 750,
     showPermissionPage = 803,
