@@ -57,7 +57,7 @@ TEST (ArticleNames, AreAllFoundSomewhere)
 {
     std::string finders;
     for (const auto& file : std::filesystem::directory_iterator (DATA_FOLDER "/../dvex/market"))
-        if (const auto name = file.path().filename().string(); name.ends_with (".cpp") && ! name.ends_with ("Texts.cpp"))
+        if (const auto name = file.path().filename().string(); name != "ArticleNames.h" && ! name.ends_with ("Texts.cpp"))
         {
             std::ifstream source (file.path());
             finders.append (std::istreambuf_iterator<char> (source), {});
@@ -353,7 +353,7 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
             {
                 EXPECT_NEAR (std::stod (found[1]), std::stod (found[2]), 2) << text;
             }
-            for (const double sum : { view.quarter.profit, view.quarter.profitYearBefore })
+            for (const double sum : { view.lastQuarter.profit, view.lastQuarter.profitYearBefore })
             {
                 const auto result = (sum > 0 ? "净利润" : "净亏损") + moneyText (std::abs (sum));
                 EXPECT_NE (text.find (result), std::string::npos) << text;
