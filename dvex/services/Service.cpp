@@ -19,7 +19,7 @@ TextCallback toTextCallback (JsonCallback callback) { return withSubject (std::m
 TextCallback toTextCallback (MarketCallback callback, bool shanghai) { return withSubject (std::move (callback), shanghai); }
 TextCallback toTextCallback (CodesCallback callback, std::vector<std::string> codes) { return withSubject (std::move (callback), std::move (codes)); }
 
-// Whether a JSON value is an object that consists of several lists or objects, as a table consists of rows.
+// Whether a JSON value is a table: an object of several lists or objects. An object with a single member only wraps the content: {"data":...}.
 static bool isTable (const rapidjson::Value& value)
 {
     const auto isRow = [] (const auto& member) { return member.value.IsObject() || member.value.IsArray(); };
