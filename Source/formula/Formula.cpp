@@ -7,7 +7,7 @@
 #include <chrono>
 
 // Marks the formula as changed by the user. From now on it belongs to him, and no longer to the formulas that come with the program.
-void CFormula::markAsChanged()
+void CFormula::touch()
 {
     isSystem = false;
     changed = true;
@@ -27,7 +27,7 @@ void CFormula::setGroupText (const std::string& text)
 {
     groupText = text;
     updateCategory();
-    markAsChanged();
+    touch();
 }
 
 FormulaError CFormula::checkSource (const CFormulaMgr* store) { return FuncParser (*this, store).compile(); }

@@ -57,7 +57,7 @@ public:
     void setGroupText (const std::string& text);
     void setOnMainChart (bool on) { change (onMainChart, on); }
     void setHideCandles (bool on) { change (hideCandles, on); }
-    void markAsChanged();
+    void touch();
     void updateCategory() { categoryId = isHouseIndicator() ? formula_types::house : formulaType; }
 
     bool isHouseIndicator() const { return groupText == "秋泽指标" || groupText == "指标"; }        // belongs to the program's own services
@@ -77,7 +77,7 @@ public:
     bool onMainChart = false;                         // drawn over the candles
     bool hideCandles = false;
     int64_t modifiedTime = 0;                         // seconds since 1970
-    std::string extraTextA, recordText, keyText;
+    std::string extraTextA, extraTextB, keyText;
 
     // What the compiler makes. Descriptions of the outputs stand in the order in which a run delivers them.
     enum UsageFlag : uint16_t { dayOnly = 0x10, usesVolume = 0x20, usesTicks = 0x40, usesOtherSecurity = 0x80, usesBreadth = 0x100 };
@@ -105,8 +105,8 @@ protected:
     template <typename Formula> static std::shared_ptr<Formula> copyWithoutRecord (const Formula& original)
     {
         std::shared_ptr<Formula> copy (new Formula (original));
-        copy->recordKey = {};
-        copy->recordText.clear();
+        copy->keyBlock = {};
+        copy->extraTextB.clear();
         return copy;
     }
 
@@ -114,7 +114,7 @@ private:
     template <typename T> void change (T& member, const T& value)
     {
         member = value;
-        markAsChanged();
+        touch();
     }
     std::string deriveFieldKey() const;
     void saveEnciphered (ArchiveWriter& archive, const std::string& value) const;
@@ -125,7 +125,7 @@ private:
     // Stored words that nothing here interprets.
     uint32_t recordHead = 0, attrA = 0, attrC = 0, attrD = 0;
     uint16_t attrB = 0;
-    std::array<uint8_t, 20> recordKey {};
+    std::array<uint8_t, 20> keyBlock {};
 };
 
 class CIndicator : public CFormula

@@ -110,7 +110,7 @@ template <typename Value> std::string toBytes (const Value& value) { return { re
 // Makes the key by which this formula's texts are enciphered.
 std::string CFormula::deriveFieldKey() const
 {
-    const std::string fields = toBytes (formulaFileKey) + toBytes (modifiedTime) + toBytes (recordKey) + keyText + name;
+    const std::string fields = toBytes (formulaFileKey) + toBytes (modifiedTime) + toBytes (keyBlock) + keyText + name;
     constexpr size_t maxFieldBytes = 10240;
     if (fields.size() > maxFieldBytes)
         throw ArchiveError ("name too long");
@@ -152,7 +152,7 @@ void CFormula::save (ArchiveWriter& archive) const
 {
     archive.write (recordHead);
     archive.write (modifiedTime);
-    archive.writeRaw ({ reinterpret_cast<const char*> (recordKey.data()), recordKey.size() });
+    archive.writeRaw ({ reinterpret_cast<const char*> (keyBlock.data()), keyBlock.size() });
     archive.writeText (keyText);
     archive.writeText (name);
     archive.writeText (shortcutCode);
@@ -194,7 +194,7 @@ void CFormula::save (ArchiveWriter& archive) const
         for (const float value : { params[i].defaultValue, params[i].maximum, params[i].minimum, params[i].stepValue })
             archive.write (value);
     }
-    archive.writeText (recordText);
+    archive.writeText (extraTextB);
     archive.writeText (description);
     archive.writeText (extraTextA);
     archive.writeText (groupText);
@@ -210,8 +210,8 @@ void CFormula::load (ArchiveReader& archive)
 {
     recordHead = archive.read<uint32_t>();
     modifiedTime = archive.read<int64_t>();
-    const auto block = archive.readRaw (recordKey.size());
-    std::copy (block.begin(), block.end(), recordKey.begin());
+    const auto block = archive.readRaw (keyBlock.size());
+    std::copy (block.begin(), block.end(), keyBlock.begin());
     keyText = archive.readText();
     name = archive.readText();
     shortcutCode = archive.readText();
@@ -262,7 +262,7 @@ void CFormula::load (ArchiveReader& archive)
         if (param.stepValue == FormulaParam::unset)
             param.stepValue = 1.0f;
     }
-    recordText = archive.readText();
+    extraTextB = archive.readText();
     description = archive.readText();
     extraTextA = archive.readText();
     groupText = archive.readText();

@@ -30,7 +30,7 @@ CWebComponentMgr::~CWebComponentMgr()
 // The main window is there. Makes browsers for its first pages, and tells all pages from now on when the user gets a new token or other rights.
 void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 {
-    mainWindow = &mainWindowContent;
+    parent = &mainWindowContent;
     const auto sendUserToPages = [this]
     {
         for (auto* browser : browsers)
@@ -46,7 +46,7 @@ void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
     }
 }
 
-MainContent* CWebComponentMgr::getMainContent() const { return dynamic_cast<MainContent*> (mainWindow.getComponent()); }
+MainContent* CWebComponentMgr::getMainContent() const { return dynamic_cast<MainContent*> (parent.getComponent()); }
 
 // Adds a browser to the pool. Browser 1000000 is followed by 1000010: the numbers between them are the ids of its pages.
 CCefBrowser& CWebComponentMgr::makeBrowser()
@@ -109,13 +109,13 @@ void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (browse
 // Gives a key that has no effect in the web page to the main window around the page.
 void CWebComponentMgr::giveKeyToMainWindow (int keyNumber, const BaseBrowser& browser)
 {
-    const bool isInMainWindow = mainWindow != nullptr && mainWindow->isParentOf (&browser);
-    auto* window = isInMainWindow ? mainWindow->getPeer() : nullptr;
+    const bool isInMainWindow = parent != nullptr && parent->isParentOf (&browser);
+    auto* window = isInMainWindow ? parent->getPeer() : nullptr;
     if (window == nullptr)
         return;
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
     const bool isKeyboardOutsidePage = focused != nullptr && ! browser.isParentOf (focused);
     if (! isKeyboardOutsidePage)
-        mainWindow->grabKeyboardFocus();
+        parent->grabKeyboardFocus();
     window->handleKeyPress (toKeyPress (keyNumber));
 }

@@ -31,7 +31,7 @@ private:
     CWebComponentMgr() = default;
     CCefBrowser& makeBrowser();
 
-    juce::Component::SafePointer<juce::Component> mainWindow;
+    juce::Component::SafePointer<juce::Component> parent;
     std::vector<std::unique_ptr<CCefBrowser>> pool;
     std::vector<BaseBrowser*> browsers;                  // all, also those of windows
     CallbackHandle tokenRenewals, newRights;

@@ -155,9 +155,9 @@ void CBasicSelectStock::onSaveCombinationClicked()
     if (selectedConditions.getConditions().empty())
         return showNotice ("请添加选股条件"_s);
     auto box = std::make_unique<CCombinNameSetBox>();
-    box->onConfirmed = [self = SafePointer (this)] (const juce::String& name)
+    box->onResult = [self = SafePointer (this)] (bool confirmed, const juce::String& name)
     {
-        if (self != nullptr)
+        if (confirmed && self != nullptr)
             self->onCombinationNameEntered (name);
     };
     nameBox = CFixDockCallOutBox::launch (std::move (box), { .target = saveButton.getScreenBounds(), .placement = CallOut::aboveFromLeft,

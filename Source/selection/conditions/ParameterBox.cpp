@@ -2,7 +2,6 @@
 
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Text.h"
-#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -118,7 +117,7 @@ ConditionForm::ConditionForm()
     constexpr float darkerUnderMouse = 0.2f;
     cancelButton.styleAsCancel (darkerUnderMouse);
     okButton.onClick = [this] { confirm(); };
-    cancelButton.onClick = [this] { close(); };
+    cancelButton.onClick = [this] { cancel(); };
     addAndMakeVisible (okButton);
     addAndMakeVisible (cancelButton);
 }
@@ -187,9 +186,9 @@ juce::Component::SafePointer<CFixDockCallOutBox> openParameterBox (juce::Compone
                                                                    std::function<void (const st_condition& edited)> onConfirmed)
 {
     auto form = std::make_unique<CParameterSetBox> (condition);
-    form->onConfirmed = [owner = juce::Component::SafePointer (&owner), onConfirmed] (const st_condition& edited)
+    form->onResult = [owner = juce::Component::SafePointer (&owner), onConfirmed] (bool confirmed, const st_condition& edited)
     {
-        if (owner != nullptr)
+        if (confirmed && owner != nullptr)
             runCallback (onConfirmed, edited);
     };
     callOut.fill = owner.findColour (skin::selection::dialog);
@@ -301,7 +300,7 @@ void CParameterSetBox::confirm()
             std::swap (result.firstValue, result.secondValue);
     }
     close();
-    runCallback (onConfirmed, result);
+    runCallback (onResult, true, result);
 }
 
 // Lays out the form. The comparison and its values stand in the lowest line.
@@ -354,7 +353,7 @@ void CCombinNameSetBox::confirm()
         error = "名称字数超出10个汉字啦"_s;
     errorLabel.setText (error, juce::dontSendNotification);
     if (error.isEmpty())
-        runCallback (onConfirmed, name);
+        runCallback (onResult, true, name);
 }
 
 void CCombinNameSetBox::resized()

@@ -6,6 +6,7 @@
 #include "selection/conditions/Conditions.h"
 #include "widgets/Buttons.h"
 #include "widgets/CallOutBox.h"
+#include "widgets/Callback.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/TextEditors.h"
 
@@ -23,6 +24,7 @@ public:
 
 protected:
     virtual void confirm() = 0;
+    virtual void cancel() = 0;
     void close();
     void focusFirstField();
     void addEditor (juce::TextEditor& editor);
@@ -42,7 +44,7 @@ public:
     explicit CParameterSetBox (const st_condition& condition);
     ~CParameterSetBox() override;
 
-    std::function<void (const st_condition& edited)> onConfirmed;
+    std::function<void (bool confirmed, const st_condition& edited)> onResult;
 
     void resized() override;
 
@@ -50,6 +52,7 @@ private:
     class CParamBoxLookAndFeel;
 
     void confirm() override;
+    void cancel() override { close(); runCallback (onResult, false, condition); }
     void addList (juce::ComboBox& list, const juce::StringArray& items, int selected);
     void comparisonChanged();
 
@@ -69,12 +72,13 @@ class CCombinNameSetBox : public ConditionForm
 public:
     CCombinNameSetBox();
 
-    std::function<void (const juce::String& name)> onConfirmed;
+    std::function<void (bool confirmed, const juce::String& name)> onResult;
 
     void resized() override;
 
 private:
     void confirm() override;
+    void cancel() override { close(); runCallback (onResult, false, nameEditor.getText()); }
 
     juce::Label titleLabel, errorLabel;
     CCustomTextEditor nameEditor;

@@ -84,10 +84,10 @@ void CFormulaSelectStock::createButtons()
     addChildComponent (activityButton);
 }
 
-CFormulaSelectStock::~CFormulaSelectStock() { endUsageRecord(); }
+CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
 
 // Ends the record of how long the user has looked at the indicator.
-void CFormulaSelectStock::endUsageRecord()
+void CFormulaSelectStock::leaveUsagePage()
 {
     auto* records = UsageRecords::getInstance();
     if (records == nullptr || shownIndicator.isEmpty())
@@ -197,7 +197,7 @@ void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
 // Explains an indicator, and lists the shares that show its signal.
 void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
-    endUsageRecord();
+    leaveUsagePage();
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
     showExplanation();
@@ -223,7 +223,7 @@ void CFormulaSelectStock::showExplanation()
 void CFormulaSelectStock::showNoIndicator()
 {
     stateOfLastVisit = getPageState();
-    endUsageRecord();
+    leaveUsagePage();
     shownIndicator.clear();
     shares.cancelRequest();
     results->clearResults();
