@@ -192,7 +192,7 @@ void Position_K::moveCrossHair (juce::Point<int> mousePosition)
     const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
     crossHair.setPosition (placeInCrossHair);
     crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));
-    crossHairLabel.moveAlongAxis (placeInCrossHair);
+    crossHairLabel.setPosition (placeInCrossHair);
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.

@@ -105,13 +105,15 @@ void MainBlock::setupFormulaLines()
     showFormula (averagePriceIndicator, ! data.getInfo().isIndex());
 }
 
-// Shows or hides an indicator over the price line.
-void MainBlock::showFormula (const juce::String& name, bool isShown)
+void MainBlock::addFormula (const juce::String& name)
 {
-    if (! isShown)
-        std::erase_if (formulaLines, [&] (const auto& line) { return line->getName().equalsIgnoreCase (name); });
-    else if (! hasFormula (name))
+    if (! hasFormula (name))
         formulaLines.push_back (std::make_unique<MainFormulaBlock> (data, name));
+}
+
+void MainBlock::removeFormula (const juce::String& name)
+{
+    std::erase_if (formulaLines, [&] (const auto& line) { return line->getName().equalsIgnoreCase (name); });
 }
 
 bool MainBlock::hasFormula (const juce::String& name) const

@@ -42,7 +42,9 @@ public:
 
     // Indicators over the price line
     void setupFormulaLines();                            // those that belong to the kind of security
-    void showFormula (const juce::String& name, bool isShown);
+    void addFormula (const juce::String& name);
+    void removeFormula (const juce::String& name);
+    void showFormula (const juce::String& name, bool isShown) { isShown ? addFormula (name) : removeFormula (name); }
     bool hasFormula (const juce::String& name) const;
 
     // Other securities

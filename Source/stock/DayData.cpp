@@ -99,7 +99,7 @@ void DayData::setCode (const juce::String& code)
         previousClose = 0;
     }
     security = getInfo (code);
-    ensureSubscribed (security.code);
+    subscribe (security.code);
 }
 
 void DayData::tellListener()
@@ -109,7 +109,7 @@ void DayData::tellListener()
 }
 
 // Asks the exchange for the security's trades, unless they come already.
-void CTick_Data::ensureSubscribed (const std::string& code)
+void CTick_Data::subscribe (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<ITick>> (code, [this] (const auto& message) { arrived (message); });
@@ -156,7 +156,7 @@ void CTick_Data::replacePeriod (const std::vector<v1::Tick>& newTrades)
 }
 
 // Asks the exchange for the volume traded at each price, unless it comes already.
-void CTickGraph_Data::ensureSubscribed (const std::string& code)
+void CTickGraph_Data::subscribe (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<IPriVol>> (code, [this] (const auto& message) { arrived (message); });

@@ -56,7 +56,7 @@ public:
     Listener* listener = nullptr;
 
 protected:
-    virtual void ensureSubscribed (const std::string& code) = 0;
+    virtual void subscribe (const std::string& code) = 0;
     virtual void unsubscribe() = 0;
     virtual void clear() = 0;                                    // the records and shownRows
     void tellListener();
@@ -76,7 +76,7 @@ public:
     void mergeTicks (const std::vector<v1::Tick>& batch);
 
 private:
-    void ensureSubscribed (const std::string& code) override;
+    void subscribe (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
     void clear() override;
     void arrived (const norvek::Ticks& message);
@@ -104,7 +104,7 @@ public:
     void setPriceVolume (const std::vector<v1::stPriVol>& records);      // new prices, and known ones with new volumes
 
 private:
-    void ensureSubscribed (const std::string& code) override;
+    void subscribe (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
     void clear() override;
     void arrived (const norvek::PriceVolume& message);

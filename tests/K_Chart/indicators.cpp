@@ -726,8 +726,8 @@ TEST_F (IndicatorTest, averagesOverTheCandlesHaveTheDecimalsOfThePrice)
     open (bars, "SH900950");
     CCalc_MaxMinValue range;
     CFormula_Data data (bars, &range);
-    data.setFormula (addFormula ("MA"));
-    ASSERT_TRUE (data.calculate());
+    addFormula ("MA");
+    ASSERT_TRUE (data.setFormulaByName ("MA") && data.calculate());
     const auto title = readTitle (data);
     EXPECT_EQ (title.fromLastOccurrenceOf (".", false, false).length(), 3) << title;
 }

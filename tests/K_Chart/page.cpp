@@ -226,7 +226,7 @@ TEST_F (KChartTest, crossHairStaysOnItsBarAndScrollsAtTheEdge)
     ASSERT_TRUE (chart->showFormula (make ("own", "A:VOL;")));                   // its pane takes a part of the height
     auto& cross = getChild<CQZ_Reticle_XVernier> (*chart);
     const auto& pane = chart->getPricePane();
-    EXPECT_NEAR (chart->getLocalPoint (&cross, cross.getPosition()).y, chart->getLocalPoint (&pane, pane.findClose (data.getAnchorOffset())).y, 1);
+    EXPECT_NEAR (chart->getLocalPoint (&cross, cross.getPosition()).y, chart->getLocalPoint (&pane, pane.pointOfIndex (data.getAnchorOffset())).y, 1);
     chart->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
     EXPECT_FALSE (chart->getCursor().isCrossHairOn());
     EXPECT_EQ (data.getAnchorOffset(), -1);
@@ -347,7 +347,7 @@ TEST_F (KChartTest, aClickMarksNothing)
     const auto chart = open (pageSettings);
     auto& pane = chart->getPricePane();
     AreaOperator range (*chart, pane);
-    const auto xOf = [&] (int slot) { return pane.findClose (slot).translated ((float) pane.getX(), 0); };
+    const auto xOf = [&] (int slot) { return pane.pointOfIndex (slot).translated ((float) pane.getX(), 0); };
     range.beginAt (xOf (3));
     EXPECT_FALSE (range.endAt (xOf (3)));
     EXPECT_FALSE (range.endAt (xOf (30)));               // the release of a press that began beside the chart
@@ -358,7 +358,7 @@ TEST_F (KChartTest, thePressThatClosesTheMenuOfARangeBeginsTheNextOne)
     const auto chart = open (pageSettings);
     auto& pane = chart->getPricePane();
     AreaOperator range (*chart, pane);
-    const auto xOf = [&] (int slot) { return pane.findClose (slot).translated ((float) pane.getX(), 0); };
+    const auto xOf = [&] (int slot) { return pane.pointOfIndex (slot).translated ((float) pane.getX(), 0); };
     range.beginAt (xOf (3));
     ASSERT_TRUE (range.endAt (xOf (8)));
     range.showMenu();
@@ -503,7 +503,7 @@ TEST_F (KChartTest, statisticsReachBackBeyondTheBarsHeld)
     pane.getData().scrollBy (-400);                      // the first bars held
     const auto& data = chart->getData();
     AreaOperator range (*chart, pane);
-    const auto xOf = [&] (int slot) { return pane.findClose (slot).translated ((float) pane.getX(), 0); };
+    const auto xOf = [&] (int slot) { return pane.pointOfIndex (slot).translated ((float) pane.getX(), 0); };
     range.beginAt (xOf (0));
     ASSERT_TRUE (range.endAt (xOf (5)));
     const int listener = pane.getData().changed.add ([&] (int) { range.barsChanged(); });
@@ -532,7 +532,7 @@ TEST_F (KChartTest, arrowsOfStatisticsLeaveOneBarAndNeedARange)
     pane.getData().scrollBy (-400);                      // the first bars held; earlier ones are on their way
     const auto& data = chart->getData();
     AreaOperator range (*chart, pane);
-    const auto xOf = [&] (int slot) { return pane.findClose (slot).translated ((float) pane.getX(), 0); };
+    const auto xOf = [&] (int slot) { return pane.pointOfIndex (slot).translated ((float) pane.getX(), 0); };
     range.beginAt (xOf (0));
     ASSERT_TRUE (range.endAt (xOf (1)));
     const int listener = pane.getData().changed.add ([&] (int) { range.barsChanged(); });

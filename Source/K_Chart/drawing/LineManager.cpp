@@ -161,7 +161,7 @@ std::vector<std::shared_ptr<Line_Data>> CLine_Manager::getCurrentLines() const
 float CLine_Manager::findY (KeyPoint point, double price) const
 {
     point.price = price;
-    findPlaceOnScreen (point);
+    requestScreenPoint (point);
     return point.y;
 }
 
@@ -169,7 +169,7 @@ float CLine_Manager::findY (KeyPoint point, double price) const
 double CLine_Manager::findPrice (juce::Point<float> place) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
-    fillInBarAndPrice (point, /*snapsToPriceOfBar*/ false);
+    requestChartPoint (point, /*snapsToPriceOfBar*/ false);
     return point.price;
 }
 
@@ -242,7 +242,7 @@ std::vector<KeyPoint> CLine_Manager::findPlaces (const Line_Data& line)
         return draggedLine->points;
     auto points = line.keyPoints;
     for (auto& point : points)
-        findPlaceOnScreen (point);
+        requestScreenPoint (point);
     return points;
 }
 
@@ -250,7 +250,7 @@ std::vector<KeyPoint> CLine_Manager::findPlaces (const Line_Data& line)
 void CLine_Manager::layOutDraft()
 {
     for (int i = 0; i < draft->numPlacedPoints; ++i)
-        findPlaceOnScreen (draft->points[(size_t) i]);
+        requestScreenPoint (draft->points[(size_t) i]);
     if (areBarsLoaded (draft->points))
         drawDraft();
 }
@@ -358,7 +358,7 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
 std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool needsBar) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
-    fillInBarAndPrice (point, snapsToPrice);
+    requestChartPoint (point, snapsToPrice);
     const bool isLeftOfOldestBar = ! hasTime (point), isRightOfNewestBar = point.barsAhead > 0;
     if (isLeftOfOldestBar || (needsBar && isRightOfNewestBar))
         return std::nullopt;
@@ -472,7 +472,7 @@ void CLine_Manager::addPointsOfTool (Line_Data& line) const
     line.keyPoints = tool.completePoints ({ .points = line.keyPoints, .data = line, .chart = getChart() });
     for (auto& point : line.keyPoints)
         if (! hasTime (point))
-            fillInBarAndPrice (point, /*snapsToPriceOfBar*/ true);
+            requestChartPoint (point, /*snapsToPriceOfBar*/ true);
 }
 
 // Moves an unfinished drawing with the mouse, or gives it up if its tool is no longer chosen.

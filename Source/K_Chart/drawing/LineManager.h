@@ -16,8 +16,8 @@ public:
     CLine_Manager();
 
     // Of the chart; set before anything is shown.
-    std::function<void (KeyPoint& point)> findPlaceOnScreen;                     // fills x, y, also out of view
-    std::function<void (KeyPoint& point, bool snap)> fillInBarAndPrice;          // fills price, time, barsAhead
+    std::function<void (KeyPoint& point)> requestScreenPoint;                    // fills x, y, also out of view
+    std::function<void (KeyPoint& point, bool snap)> requestChartPoint;          // fills price, time, barsAhead
     std::function<void (KeyPoint& point)> requestBarPoint;                       // moves it to the middle of its bar
     std::function<BarStep()> requestBarStep;
     std::function<std::vector<_KLINEDATA> (juce::Point<float> from, juce::Point<float> to)> requestBarsBetween;

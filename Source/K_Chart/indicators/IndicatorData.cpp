@@ -196,11 +196,11 @@ void CFormula_Data::addToPriceAxis (juce::Range<double> values)
 
 void CFormula_Data::removeFromPriceAxis() { if (isOverCandles() && formula != nullptr) pricePaneRange->removeSeries (getRangeName()); }
 
-// Shows another indicator from the next calculation on, or the same one with another formula.
-void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
+// Shows another indicator from the next calculation on, or the same one with another formula. False: null changes nothing.
+bool CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
 {
     if (newFormula == nullptr)
-        return;
+        return false;
     const bool isAnotherIndicator = newFormula->getName() != getFormulaName();
     if (isAnotherIndicator)
     {
@@ -209,7 +209,10 @@ void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
         publishedFigures = makePublishedFigures (newFormula->getName(), chartBars, [this] { moreDataArrived(); });
     }
     formula = newFormula;
+    return true;
 }
+
+bool CFormula_Data::setFormulaByName (const juce::String& name) { return setFormula (CFormulaMgr::getInstance()->getFormula (name.toStdString())); }
 
 // Computes the indicator for all bars of the chart. False: there is nothing to compute.
 bool CFormula_Data::calculate()

@@ -31,7 +31,8 @@ public:
     explicit CFormula_Data (CK_Data& bars, CCalc_MaxMinValue* rangeOfPricePane = nullptr);       // only over the candles
     ~CFormula_Data() override;
 
-    void setFormula (const std::shared_ptr<CFormula>& newFormula);
+    bool setFormula (const std::shared_ptr<CFormula>& newFormula);
+    bool setFormulaByName (const juce::String& name);    // false: unknown, the present one stays
     bool calculate();                                    // false: nothing to run
     void syncVisibleRange() { findValueRange(); }        // after scrolling: without running the formula
     bool dependsOnScrolling() const;                     // its formula asks which bars are on show

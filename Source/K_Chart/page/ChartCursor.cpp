@@ -172,7 +172,7 @@ void ChartCursor::placeCrossHair (int slot, juce::Point<float> position)
 // The place for the cross-hair on a bar: at the height of the mouse or, if keys move the cross-hair, at the close.
 juce::Point<float> ChartCursor::findPlaceOnBar (int slot, juce::Point<float> mouse) const
 {
-    const auto closeInPane = chart.pricePane.findClose (slot);
+    const auto closeInPane = chart.pricePane.pointOfIndex (slot);
     const bool hasBar = closeInPane.x >= 0;
     if (! hasBar)
         return mouse;

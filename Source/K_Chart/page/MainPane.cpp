@@ -56,8 +56,8 @@ void CK_MainBlock::createChildren()
 void CK_MainBlock::createDrawingLayer()
 {
     drawings = std::make_unique<CLine_Manager>();
-    drawings->findPlaceOnScreen = [this] (KeyPoint& point) { getPoints().keyPointToScreen (point); };
-    drawings->fillInBarAndPrice = [this] (KeyPoint& point, bool snapsToPrice) { getPoints().screenToKeyPoint (point, snapsToPrice); };
+    drawings->requestScreenPoint = [this] (KeyPoint& point) { getPoints().keyPointToScreen (point); };
+    drawings->requestChartPoint = [this] (KeyPoint& point, bool snapsToPrice) { getPoints().screenToKeyPoint (point, snapsToPrice); };
     drawings->requestBarPoint = [this] (KeyPoint& point) { getPoints().snapPointToBar (point); };
     drawings->requestBarStep = [this] { return BarStep { candleView->getSlots().getStep(), candleView->getSlots().gap }; };
     drawings->requestBarsBetween = [this] (juce::Point<float> from, juce::Point<float> to) { return getPoints().collectBarRects (from, to); };
@@ -204,7 +204,7 @@ void CK_MainBlock::updateScales()
 int CK_MainBlock::indexAtX (float x) const { return candleView->indexAtX (x - static_cast<float> (chartLeft)); }
 
 // The middle of the bar in that slot, at its close. (-1, -1): there is no bar.
-juce::Point<float> CK_MainBlock::findClose (int slot) const
+juce::Point<float> CK_MainBlock::pointOfIndex (int slot) const
 {
     const auto& bars = candleView->getBars();
     if (slot < 0 || slot >= static_cast<int> (bars.size()))

@@ -45,7 +45,7 @@ public:
 
     void relayout (int event);                           // for an event of the series
     int indexAtX (float x) const;                        // slot on show; -1 without bars
-    juce::Point<float> findClose (int slot) const;       // middle of its bar at the close; (-1, -1): none
+    juce::Point<float> pointOfIndex (int slot) const;    // middle of its bar at the close; (-1, -1): none
     juce::Rectangle<int> getChartArea() const;           // without the axis
 
     CK_Data& getData() { return *data; }

@@ -22,7 +22,7 @@ void CVernier::setText (const juce::String& newText)
 }
 
 // Shows the label on its axis, centred on this position as far as there is room. On the time axis, the label is as wide as its text.
-void CVernier::moveAlongAxis (juce::Point<float> position)
+void CVernier::setPosition (juce::Point<float> position)
 {
     if (text.isEmpty())
         return;

@@ -13,7 +13,7 @@ public:
     ColourProvider colourProvider;
 
     void setText (const juce::String& text);             // without a text nothing shows
-    void moveAlongAxis (juce::Point<float> position);    // in the parent's coordinates
+    void setPosition (juce::Point<float> position);      // in the parent's coordinates
     void hide();                                         // until the next position
     int getPreferredHeight() const;
 

@@ -97,7 +97,7 @@ void CX_Coordinate::showCursorTimeAt (float x)
         return hideCursorTime();
     cursorLabel.colourProvider = colourProvider;
     cursorLabel.setText (formatBarTime (time, bars.getPeriod()));
-    cursorLabel.moveAlongAxis ({ x, 0 });
+    cursorLabel.setPosition ({ x, 0 });
 }
 
 void CX_Coordinate::hideCursorTime() { cursorLabel.hide(); }

@@ -71,7 +71,7 @@ void CY_BasicCoordinate::showCursorValueAt (juce::Point<float> position)
         return hideCursorValue();
     cursorLabel.colourProvider = colourProvider;
     cursorLabel.setText (getCursorText (scale.getValue (position.y)));
-    cursorLabel.moveAlongAxis (position);
+    cursorLabel.setPosition (position);
 }
 
 void CY_BasicCoordinate::hideCursorValue() { cursorLabel.hide(); }

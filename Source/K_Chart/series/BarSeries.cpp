@@ -58,7 +58,7 @@ void CK_Data::reset()
     cancelMove();
     bars.clear();
     cancelReloading();
-    zoom.forgetHistory();
+    zoom.clearWindows();
     CGraphBasicData::reset();
     findPriceRange();
 }
@@ -164,7 +164,7 @@ void CK_Data::addToReloadedBars (const HeldBars::Bars& earlier)
 // Shows the reloaded bars in place of those that the chart had before.
 void CK_Data::showReloadedBars()
 {
-    zoom.forgetHistory();
+    zoom.clearWindows();
     changeBars ([this] { bars = std::exchange (reloadedBars, {}); });
     if (isUserWaiting())
         scrollOrZoomOut();

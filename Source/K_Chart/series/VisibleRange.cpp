@@ -74,7 +74,7 @@ bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
     const int count = previousStep (window.barCapacity);
     const int first = findFirstBarForZoomIn (window, count, numLoaded);
     showBarsFrom (window, first, count, numLoaded);
-    forgetHistory();
+    clearWindows();
     return true;
 }
 
