@@ -149,7 +149,7 @@ static void addCompany (DailySums& sums, const DailyModel& model, const Share& s
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
-        if (bars[i].lots > 0)
+        if (content == DailyModel::Content::wholeBars && bars[i].traded)
             sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
     sums.earlierDividends += weight * earlierChange.dividends;
@@ -536,7 +536,7 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int stockIndex, int 
     return { days.begin(), days.end() };
 }
 
-// The daily bars of a stock index from `first` to yesterday. Highest and lowest points are found for `daysWithRange` only, as this takes long.
+// The same, with the highest and lowest points of `daysWithRange`. They are kept, unless a user's trade has changed prices in the meantime.
 std::vector<BlockDay> BlockDays::historyWithRanges (State& state, int stockIndex, int first, int presentDay, DaySpan daysWithRange) const
 {
     std::lock_guard rangesLock (state.rangesMutex);

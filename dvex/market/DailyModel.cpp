@@ -250,7 +250,7 @@ DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day
     return day < startOf2024 ? changeBackwards : change;
 }
 
-// Makes up a share's luck in a period: a number from 0 to 1, spread evenly over all shares.
+// Makes up a share's luck in a period: a number from 0 to 1, spread evenly over all shares. Jumps and suspensions come to different ones.
 double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int period) const
 {
     const double stepToNextShare = subject == jumps ? 0.6180339887498949 : 0.4142135623730950;
