@@ -282,7 +282,7 @@ ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& shar
     return { .minutes = newMinutes->view(), .owner = newMinutes };
 }
 
-// Copies the minutes of the present day from `first` to `last`, and the minute before `first`.
+// Copies the minutes of the present day from `first` to `last`, and the minute before `first`. Other threads may replace the originals.
 void ShareDays::copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const
 {
     auto& state = states[share.number];
@@ -475,6 +475,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, un
 }
 
 // Sums up the wanted figures of a share's trade today until now. Only the minutes since the last call have to be added.
+// The latest trade is added last, as this may replace the minutes that the other figures are read from.
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned wantedFigures) const
 {
     const bool withFlows = (wantedFigures & flows) != 0, withTradeCount = (wantedFigures & tradeCount) != 0;

@@ -34,7 +34,8 @@ static v1::HisQuote dayBarUntil (int64_t time, const std::vector<v1::HisQuote>& 
     return latest;
 }
 
-// Whether an article was written before, during or after trade. During trade, only the opening price of an index or a sector is known.
+// Whether an article was written before, during or after trade. During trade, only the opening price of an index or a sector counts:
+// their minutes are soon deleted, but an article must always read the same.
 static TradeAt::State stateAt (int64_t time, int64_t latestOpenedDay, const v1::ObjInfo& about)
 {
     if (latestOpenedDay < beijingMidnight (time))

@@ -218,7 +218,7 @@ json::Value recoverPassword (Library& library, const Fields& fields)
     return json::Object();
 }
 
-// When the user signed in on the device that has this token.
+// When the user signed in on the device that has this token. A device may have two valid tokens, but both have the same time.
 int64_t signInTimeOf (const Account& account, const std::string& token)
 {
     return std::ranges::find (account.sessions, hashOf (token), &Session::tokenHash)->signInTime;

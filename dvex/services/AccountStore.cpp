@@ -348,7 +348,7 @@ std::string AccountStore::signIn (const std::string& userid, const std::string& 
     return token;
 }
 
-// Replaces the token of a sign-in. The old one stays valid for a few minutes.
+// Replaces the token of a sign-in. The old one stays valid for a few minutes, as requests with it may be on their way.
 static void replaceToken (std::vector<Session>& sessions, const std::string& oldToken, const std::string& newToken)
 {
     const auto now = secondsNow();
