@@ -191,12 +191,13 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
     const auto sumOfWeights = sumOf (weights);
     int64_t weightSoFar = 0, lotsAdded = 0;
     for (size_t i = 0; i < slotsPerMinute; ++i)
-    {
-        weightSoFar += weights[i];
-        const auto lotsDue = lots * weightSoFar / sumOfWeights;
-        trades[i].lots += static_cast<uint32_t> (lotsDue - lotsAdded);
-        lotsAdded = lotsDue;
-    }
+        if (weights[i] > 0)                              // in no slot if a file gives a price that is rounded to 0
+        {
+            weightSoFar += weights[i];
+            const auto lotsDue = lots * weightSoFar / sumOfWeights;
+            trades[i].lots += static_cast<uint32_t> (lotsDue - lotsAdded);
+            lotsAdded = lotsDue;
+        }
 }
 
 // How much money is missing if all lots of a minute have the last price of their trade. Below 0: they cost too much.
