@@ -107,9 +107,7 @@ void MainContentComponent::tellPanelsOfUser()
 // The user has changed his portrait or name on a web page, or the page has a new token for him. The command holds only what has changed.
 void MainContentComponent::takeUserData (const ComponentCommand& changes)
 {
-    const auto portrait = changes.getText ("Photo");
-    if (auto* user = CUserMgr::getInstance()->getCurrentUser(); user != nullptr && portrait.isNotEmpty())
-        user->portrait = portrait;
+    mainMenu.updateUserPortrait (changes.getText ("Photo"));
     if (! changes.get ("NickName").isVoid())
         mainMenu.updateUserName (changes.getText ("NickName"));
     if (! changes.get ("token").isVoid())

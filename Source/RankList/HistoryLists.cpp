@@ -112,7 +112,7 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
 // Shows the sectors on another day, and the members that the selected sector had on that day.
 void CBlockListComponent::showDay (int64_t day)
 {
-    const auto selectedSector = lastSelectedCode;
+    const auto selectedSector = selectedCode;
     chosenDay = day;
     setBlock (juce::String (model->getRequest().blockId), selectedSector);
     showInLinkedPanels (selectedSector);
@@ -138,11 +138,11 @@ void CBlockListComponent::requestHistory (const std::string& blockId, const std:
 // Shows the selected sector in the linked panels, or empties these panels if there are no sectors.
 void CBlockListComponent::updateLinkedPanels()
 {
-    const bool isSectorSelected = lastSelectedCode.isNotEmpty();
+    const bool isSectorSelected = selectedCode.isNotEmpty();
     if (model->getNumRows() == 0)
         showInLinkedPanels ({});
     else if (isSectorSelected)
-        showInLinkedPanels (lastSelectedCode);
+        showInLinkedPanels (selectedCode);
 }
 
 // Lists the members of the sector that the page or its former state names. Without a sector, the list waits for a command.

@@ -142,7 +142,7 @@ void MultiStockComponent::showInAllCharts (const juce::String& code)
 }
 
 // Shows the part of the list that begins with this security, and selects the security. If the list hasn't got it, the first chart shows it.
-void MultiStockComponent::showListFrom (const juce::String& code)
+void MultiStockComponent::showFrom (const juce::String& code)
 {
     if (code.isEmpty())
         return;
@@ -212,7 +212,7 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     else if (isUserComingBack())
         restoreCells (stateToRestore);
     else
-        showListFrom (code);
+        showFrom (code);
     stateToRestore = juce::var();
     updateOtherPanels();
 }
@@ -313,7 +313,7 @@ void MultiStockComponent::changeCellCount (int newCount)
     rebuildCells();
     if (showsPeriodsOfOneSecurity)
         return showInAllCharts (firstCode);
-    showListFrom (firstCode);
+    showFrom (firstCode);
     selectCellOf (selectedCode);
 }
 

@@ -56,7 +56,7 @@ void CQuotationViewBase::applyListSettings (const juce::var& settings)
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
-    rowToSelectWhenLoaded = selectsFirstRow ? 0 : noRow;
+    selectedRow = selectsFirstRow ? 0 : noRow;
     table.getView().freezeColumns (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
 }
@@ -106,9 +106,9 @@ CQuotationViewBase::Place CQuotationViewBase::getPlace() const
     if (willRestorePlace())
         return placeToRestore;
     const int firstVisibleRow = table.getView().getVisibleRange().getStart();
-    const int selectedRow = table.getView().getSelectedRow();
+    const int currentRow = table.getView().getSelectedRow();
     return { .blockId = model->getRequest().blockId, .code = getCodeSelectedByUser(), .firstRow = firstVisibleRow,
-             .isSelectionOutOfSight = isOutOfSight (selectedRow) };
+             .isSelectionOutOfSight = isOutOfSight (currentRow) };
 }
 
 // True until the list has gone back to where the user left it.
@@ -259,9 +259,9 @@ void CQuotationViewBase::setEmptyNotice (const juce::String& text) { emptyNotice
 // Scrolls to the top, for a new list. As soon as its rows arrive, the security codeToSelect is selected, or else the row rowToSelect.
 void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowToSelect)
 {
-    lastSelectedCode = codeToSelect;
+    selectedCode = codeToSelect;
     selectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
-    rowToSelectWhenLoaded = rowToSelect;
+    selectedRow = rowToSelect;
     mustScrollToSelection = codeToSelect.isNotEmpty();
     table.getView().restoreSelection ({}, noRow);
     table.getView().scrollToRow (0);
@@ -356,9 +356,9 @@ void CQuotationViewBase::selectStock (const juce::String& code)
 
 void CQuotationViewBase::deselect()
 {
-    lastSelectedCode = {};
+    selectedCode = {};
     selectedCodes.clear();
-    rowToSelectWhenLoaded = noRow;
+    selectedRow = noRow;
     table.getView().restoreSelection ({}, noRow);
 }
 
@@ -367,7 +367,7 @@ void CQuotationViewBase::selectAgain()
 {
     if (selectedCodes.isEmpty())
         return selectRowWhenLoaded();
-    const int row = model->rowOfCode (toStd (lastSelectedCode));
+    const int row = model->rowOfCode (toStd (selectedCode));
     if (row != noRow && mustScrollToSelection)
         selectRowAndScrollThere (row);
     else
@@ -409,10 +409,10 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
 // Selects a row as soon as it has loaded: the first one, or the one that the user has clicked meanwhile.
 void CQuotationViewBase::selectRowWhenLoaded()
 {
-    if (! hasLoaded (rowToSelectWhenLoaded))
+    if (! hasLoaded (selectedRow))
         return;
     const bool hasUserClickedRow = ! table.getSelectedRows().isEmpty();
-    selectRowWithoutScrolling (rowToSelectWhenLoaded);
+    selectRowWithoutScrolling (selectedRow);
     isSelectedByUser = hasUserClickedRow;
 }
 
@@ -444,7 +444,7 @@ void CQuotationViewBase::rowSelected (int row)
     if (row == noRow)
         return;
     const auto code = getCellCode (row);
-    wasAlreadySelected = code == lastSelectedCode;
+    wasAlreadySelected = code == selectedCode;
     rememberSelection (row, code);
     if (code.isNotEmpty() && ! wasAlreadySelected)
         showInLinkedPanels (code);
@@ -453,9 +453,9 @@ void CQuotationViewBase::rowSelected (int row)
 // Remembers what the user has selected, so that it stays selected when the rows load or move.
 void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 {
-    lastSelectedCode = code;
+    selectedCode = code;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    rowToSelectWhenLoaded = code.isEmpty() ? row : noRow;
+    selectedRow = code.isEmpty() ? row : noRow;
     mustScrollToSelection = false;
     isSelectedByUser = true;
 }
@@ -520,7 +520,7 @@ void CQuotationViewBase::cellClicked (int, int)
 {
     takeKeyboard();
     if (wasAlreadySelected && ! selectedCodes.isEmpty())
-        showInLinkedPanels (lastSelectedCode);
+        showInLinkedPanels (selectedCode);
 }
 
 // The security that the user can open by a click on this cell. Empty: stars hide the securities, or the one in this row hasn't arrived yet.
@@ -577,7 +577,7 @@ juce::String CQuotationViewBase::findShareToOpen() const
 {
     const auto code = getStockCode();
     if (code.isEmpty() && model->getNumRows() > 0)
-        return lastSelectedCode;
+        return selectedCode;
     return code;
 }
 
@@ -585,7 +585,7 @@ juce::String CQuotationViewBase::findShareToOpen() const
 bool CQuotationViewBase::willSelectShare() const
 {
     const bool hasRows = model->getNumRows() > 0;
-    return hasRows ? rowToSelectWhenLoaded != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+    return hasRows ? selectedRow != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
 }
 
 bool CQuotationViewBase::selectPreviousTab() { return tabBar != nullptr && tabBar->selectPreviousTab(); }

@@ -126,7 +126,7 @@ protected:
     void selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection);
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
-    void showInitialList() { showBlockAsUserLeftIt (juce::String (model->getRequest().blockId), rowToSelectWhenLoaded); } // or of the last visit
+    void showInitialList() { showBlockAsUserLeftIt (juce::String (model->getRequest().blockId), selectedRow); } // or of the last visit
     void showBlockAsUserLeftIt (const juce::String& blockId, int rowToSelect = 0);
     void selectTabOfList();
     void setNextOrder (int field, bool descending);
@@ -135,11 +135,11 @@ protected:
 
     std::shared_ptr<ns_quote::CQuotationData> model;
     QuotationCells cells { *model };
-    juce::String lastSelectedCode;                                               // the last one that the linked panels were told
+    juce::String selectedCode;                                                   // the last one that the linked panels were told
     juce::StringArray selectedCodes;
     juce::String shiftAnchorCode;                                                // where a choice with Shift begins
     bool mustScrollToSelection = false;
-    int  rowToSelectWhenLoaded = 0;                                              // if there is no lastSelectedCode
+    int  selectedRow = 0;                                                        // is selected when the list has loaded, if there is no selectedCode
     int  tableType = 0;
     int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
     int  gap = 1;                                                                // between the table and its label or tabs
@@ -160,7 +160,7 @@ private:
     Place getPlace() const;
     bool willRestorePlace() const;
     bool isOutOfSight (int row) const { return row != noRow && ! table.getView().getVisibleRange().contains (row); }
-    juce::String getCodeSelectedByUser() const { return isSelectedByUser ? lastSelectedCode : juce::String(); }
+    juce::String getCodeSelectedByUser() const { return isSelectedByUser ? selectedCode : juce::String(); }
     bool hasLoaded (int row) const { return model->getRow (row) != nullptr; }
     bool hasLoadingFailed() const { return ! hasLoaded (0) && hasFailed(); }
     juce::var getChangedWidths() const;

@@ -94,7 +94,7 @@ void CRankComponent::periodChosen()
     setNextOrder (period->field, presentOrder.descending);
     renewColumns();
     model->reset();
-    const int rowToSelect = lastSelectedCode.isEmpty() ? noRow : firstRow;
+    const int rowToSelect = selectedCode.isEmpty() ? noRow : firstRow;
     setBlock (juce::String (presentOrder.blockId), {}, rowToSelect);
 }
 

@@ -90,7 +90,7 @@ void CRecentBrowseComponent::openStock (const juce::String& code)
 // On the home page, the usage records count what the user selects there; not the first row, which the program selects.
 void CRecentBrowseComponent::rowSelected (int row)
 {
-    const bool isFirstSelection = lastSelectedCode.isEmpty();
+    const bool isFirstSelection = selectedCode.isEmpty();
     if (! isFirstSelection && row >= 0 && getGroupName() == homePage)
     {
         reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = getGroupName() });

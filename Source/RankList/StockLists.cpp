@@ -116,13 +116,13 @@ void StockListComponent::undoTabClick()
 void StockListComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.is (HubCommand::stockChosen))
-        securityChosen (command.getText ("Code"), command.getText ("SourceLinkage"));
+        showLinkedStock (command.getText ("Code"), command.getText ("SourceLinkage"));
     else if (command.is (HubCommand::selectSector))
         showMembers (command.getText ("BlockPath"));
 }
 
 // Lists the members of an index or sector that was chosen on the page. While the page opens, a list that is there already stays.
-void StockListComponent::securityChosen (const juce::String& code, const juce::String&)
+void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
 {
     const bool hasList = ! model->getRequest().blockId.empty();
     if (hasList && isPageOpening())
@@ -138,7 +138,7 @@ void StockListComponent::showMembers (const juce::String& code)
 }
 
 // Selects an index that the user has chosen elsewhere on the page. If he chose it from a list, this list is opened, too.
-void HuShenIndexComponent::securityChosen (const juce::String& code, const juce::String& sourceList)
+void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
 {
     if (keepsFormerSelection())
         return;

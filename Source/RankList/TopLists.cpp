@@ -44,7 +44,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr)
         tabBar->selectTabByName (sector);
     const auto formerSelection = takePlaceToRestore (sector).code;
-    setBlock (sector, formerSelection, rowToSelectWhenLoaded);
+    setBlock (sector, formerSelection, selectedRow);
 }
 
 // Lists the highest and lowest members of another sector.
@@ -144,7 +144,7 @@ void BlockTopListComponnet::tabChanged (const TabEvent& tab)
 // On the home page, the usage records count what the user selects there; not the first row, which the program selects.
 void BlockTopListComponnet::rowSelected (int row)
 {
-    const bool isFirstSelection = lastSelectedCode.isEmpty();
+    const bool isFirstSelection = selectedCode.isEmpty();
     if (getGroupName() == homePage && row >= 0 && ! isFirstSelection)
     {
         reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = getCurrentTabText() });

@@ -12,7 +12,7 @@ static constexpr int choiceRadioGroup = 999, stRadioGroup = 100110;
 static constexpr bool isOffAtFirst = false, isOnAtFirst = true;
 
 // A row of choices with a title at the left.
-CResizableArea::CResizableArea (const juce::String& itsTitle, int itsColumnWidth) : title ({}, itsTitle), columnWidth (itsColumnWidth)
+CResizableArea::CResizableArea (const juce::String& itsTitle, int itsCellWidth) : title ({}, itsTitle), cellWidth (itsCellWidth)
 {
     title.setFont (makeYaHeiFont (20.0f));
     title.setBorderSize ({});
@@ -46,13 +46,13 @@ void CResizableArea::setChoicesEnabled (bool enabled)
 // The size that the row needs for its choices, if it may be `width` wide. Later lines may hold one choice more than the first.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
-    if (choices.empty() || width < columnWidth)
+    if (choices.empty() || width < cellWidth)
         return {};
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
     const int mostInFirst = choicesInLines.front(), mostInLater = mostInFirst + 1;
     const int numColumns = numLines == 1 ? mostInFirst : mostInLater;
-    const int neededWidth = firstX + numColumns * columnWidth;
+    const int neededWidth = firstX + numColumns * cellWidth;
     return { juce::jmin (neededWidth, width), numLines * lineHeight + (numLines - 1) * lineGap };
 }
 
@@ -62,9 +62,10 @@ std::vector<int> CResizableArea::countChoicesInLines (int width) const
     std::vector<int> counts { 0 };
     for (const auto& choice : choices)
     {
-        const int mostInLine = counts.size() == 1 ? mostInFirstLine : mostInOtherLines;
-        const int x = firstX + counts.back() * columnWidth;
-        const bool fitsIntoLine = counts.back() < mostInLine && x + choice.button->getSuitWidth() <= width;
+        const int numCells = counts.size() == 1 ? counts.back() + 1 : counts.back();      // The title takes a cell of the first line.
+        const bool hasFreeCell = maxPerLine == 0 || numCells < maxPerLine;
+        const int x = firstX + counts.back() * cellWidth;
+        const bool fitsIntoLine = hasFreeCell && x + choice.button->getSuitWidth() <= width;
         if (! fitsIntoLine)
             counts.push_back (0);
         ++counts.back();
@@ -75,7 +76,7 @@ std::vector<int> CResizableArea::countChoicesInLines (int width) const
 // Places the title at the left, and beside it the choices in columns.
 void CResizableArea::resized()
 {
-    if (getWidth() < columnWidth)
+    if (getWidth() < cellWidth)
         return;
     title.setBounds (titleX, 0, titleWidth, lineHeight);
     constexpr int checkBoxIndent = 3;
@@ -91,15 +92,15 @@ void CResizableArea::resized()
             y += lineHeight + lineGap;
         }
         choice.button->setSuitBounds (x, y, width, lineHeight);
-        x += columnWidth;
+        x += cellWidth;
     }
 }
 
 void CResizableArea::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }
 
 // A row of choices of which only one can be on. At first, none is.
-CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int itsColumnWidth)
-    : CResizableArea (itsTitle, itsColumnWidth)
+CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int itsCellWidth)
+    : CResizableArea (itsTitle, itsCellWidth)
 {
     for (const auto& item : items)
     {
@@ -112,8 +113,8 @@ CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<Choi
 }
 
 // A row of choices of which any number can be on.
-CToggleChoice::CToggleChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int itsColumnWidth)
-    : CResizableArea (itsTitle, itsColumnWidth)
+CToggleChoice::CToggleChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int itsCellWidth)
+    : CResizableArea (itsTitle, itsCellWidth)
 {
     for (const auto& item : items)
     {

@@ -16,7 +16,7 @@ struct ChoiceItem
 class CResizableArea : public juce::Component
 {
 public:
-    CResizableArea (const juce::String& title, int columnWidth);
+    CResizableArea (const juce::String& title, int cellWidth);
 
     virtual bool isSingleChoice() const = 0;
 
@@ -25,7 +25,7 @@ public:
     void setChoicesEnabled (bool enabled);
 
     juce::Point<int> getSizeForWidth (int width) const;  // (0, 0) when nothing fits
-    int mostInFirstLine = 1000, mostInOtherLines = 1000; // only getSizeForWidth uses them; 1000: as many as fit
+    int maxPerLine = 0;                                  // with the title; only getSizeForWidth uses it; 0: as many as fit
 
     void paint (juce::Graphics& g) override;
     void resized() override;
@@ -47,13 +47,13 @@ private:
     std::vector<int> countChoicesInLines (int width) const;
 
     juce::Label title;
-    const int columnWidth;
+    const int cellWidth;
 };
 
 class CRadioChoice : public CResizableArea
 {
 public:
-    CRadioChoice (const juce::String& title, const std::vector<ChoiceItem>& items, int columnWidth);
+    CRadioChoice (const juce::String& title, const std::vector<ChoiceItem>& items, int cellWidth);
     bool isSingleChoice() const override { return true; }
 
 private:
@@ -67,7 +67,7 @@ private:
 class CToggleChoice : public CResizableArea
 {
 public:
-    CToggleChoice (const juce::String& title, const std::vector<ChoiceItem>& items, int columnWidth);
+    CToggleChoice (const juce::String& title, const std::vector<ChoiceItem>& items, int cellWidth);
     bool isSingleChoice() const override { return false; }
     void lookAndFeelChanged() override;
 

@@ -27,7 +27,7 @@ public:
     void createOverlayRow (bool singleChoice, const std::vector<ChoiceItem>& items = getDefaultOverlays());        // 叠加条件
     void createSTRow();
     void createSaveButton();
-    void setOverlayPerLine() { overlayRow->mostInFirstLine = 5; overlayRow->mostInOtherLines = 6; }
+    void setOverlayPerLine() { overlayRow->maxPerLine = 6; }
     void setToggleCellWidth (int width) { toggleCellWidth = width; }                             // before the rows are made
 
     std::function<void()> onConfirm;                     // 确定; the choices are committed afterwards

@@ -142,6 +142,13 @@ void MainMenuComponent::updateUserName (const juce::String& newName)
     resized();
 }
 
+// Keeps the portrait for the web pages that show it. The menu bar has no place for it.
+void MainMenuComponent::updateUserPortrait (const juce::String& portrait)
+{
+    if (auto* user = CUserMgr::getInstance()->getCurrentUser(); user != nullptr && portrait.isNotEmpty())
+        user->portrait = portrait;
+}
+
 void MainMenuComponent::setMessageState (bool unread) { setPictures (messages, unread ? newMessagePicture : messagePicture); }
 
 // The arrow is grey while there is no page to go back to.

@@ -24,6 +24,7 @@ public:
 
     void updateUserState();                              // everything that depends on the user
     void updateUserName (const juce::String& newName = {});                      // empty: he keeps his name
+    void updateUserPortrait (const juce::String& portrait);                      // empty: he keeps his portrait
     void setMessageState (bool unread);
     void updateBackButton();
     void updateMaximiseButton();

@@ -17,8 +17,8 @@ MenuItems readMenuItems (const juce::var& array)
                            .page_block = readText (value, "page_block"),
                            .page_stock = readText (value, "page_stock"),
                            .extend = readText (value, "extend"),
-                           .highlightedLevels = readInt (value, "important"),
-                           .activity = readInt (value, "eventLevel"),
+                           .important = readInt (value, "important"),
+                           .eventLevel = readInt (value, "eventLevel"),
                            .visible = readBool (value, "visible"),
                            .children = readMenuItems (value["child"]) });
     }

@@ -56,7 +56,7 @@ bool isVisibleAtLevel (const stNavigationPage& entry, int level) { return (entry
 stMenuItem makeEntry (const stNavigationPage& entry, int level)
 {
     return { .funcid = entry.id, .menu_name = entry.title, .page_name = entry.page, .extend = entry.address,
-             .highlightedLevels = entry.highlightedLevels, .activity = entry.activity, .visible = isVisibleAtLevel (entry, level) };
+             .important = entry.highlightedLevels, .eventLevel = entry.activity, .visible = isVisibleAtLevel (entry, level) };
 }
 
 // Builds the navigation with which users of this account level begin. In the table, each group stands before its entries.
@@ -223,7 +223,7 @@ stMenuItem CNavigationData::findParentById (int id) const
 }
 
 // Whether the whole navigation, with this group as changed, fits into the navigation bar.
-bool CNavigationData::isWithinLimitOfBar (const stMenuItem& changedGroup) const
+bool CNavigationData::fitsTotalLimit (const stMenuItem& changedGroup) const
 {
     auto navigation = current;
     if (auto* group = findByName (navigation, changedGroup.menu_name))
@@ -242,7 +242,7 @@ bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems&
         return true;
     auto edited = *group;
     edited.children = arrangeAll (group->children, choice);
-    if (! isWithinLimitOfBar (edited))
+    if (! fitsTotalLimit (edited))
         return false;
     if (! areArrangedAlike (edited.children, group->children))
     {
@@ -351,6 +351,6 @@ bool CNavigationData::hasRoomFor (const stMenuItem& entry, const stMenuItem& gro
     auto groupWithEntry = group;
     groupWithEntry.children.push_back (entry);
     if (isArrangedByUser)
-        return isWithinLimitOfBar (groupWithEntry);
+        return fitsTotalLimit (groupWithEntry);
     return isWithinDefaultLimit (groupWithEntry);
 }

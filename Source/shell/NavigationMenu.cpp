@@ -133,8 +133,8 @@ public:
 private:
     struct Entry { std::unique_ptr<CHvButton> button; bool isHighlighted = false; };
 
-    static bool hasOutline (const stMenuItem& entry) { return entry.highlightedLevels != 0; }
-    static bool isHighlightedForUser (const stMenuItem& entry) { return (entry.highlightedLevels & CUserMgr::getInstance()->getUserLevel()) != 0; }
+    static bool hasOutline (const stMenuItem& entry) { return entry.important != 0; }
+    static bool isHighlightedForUser (const stMenuItem& entry) { return (entry.important & CUserMgr::getInstance()->getUserLevel()) != 0; }
 
     // Adds the button of an entry. It may have an outline, and it may be highlighted for this user.
     void addEntry (CNavigationMenu& owner, const stMenuItem& entry)

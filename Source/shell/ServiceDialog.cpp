@@ -102,11 +102,11 @@ private:
         addAndMakeVisible (demonstrationButton);
         noRoomSign.setImage (findPicture (noRoomPicture));
         addAndMakeVisible (noRoomSign);
-        waitForRoom();
+        checkRemoteDemo();
     }
 
     // Finds out whether customer service has opened a room for a demonstration, now or while the window is open.
-    void waitForRoom()
+    void checkRemoteDemo()
     {
         const auto key = getAssistanceKey().toStdString();
         if (key.empty())

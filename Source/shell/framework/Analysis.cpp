@@ -11,6 +11,7 @@ constexpr int panelWidth = 270;
 
 enum Tab { watchListTab, recentTab, webPageTab };
 constexpr const char* panelsOfTabs[] { "LiteQuotationComponent-mystock", "LiteQuotationComponent-recent", "WebBrowser" };
+juce::String getPanelOfTab (int index) { return juce::isPositiveAndBelow (index, std::ssize (panelsOfTabs)) ? panelsOfTabs[index] : ""; }
 
 bool hasSeveralGroups() { return getWatchListGroups().size() > 1; }
 }
@@ -39,7 +40,7 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr && formerTab.isNotEmpty())
         returnToTab (formerTab, formerState["ColumnGroup"].toString());
     else
-        showTab (webPageTab);
+        showPanel (panelsOfTabs[webPageTab]);
 }
 
 // Opens the tab that the user left open, with the group of the watch list that he saw.
@@ -47,7 +48,7 @@ void AnalysisComponent::returnToTab (const juce::String& tab, const juce::String
 {
     tabBar->selectTabByName (tab);
     shownGroup.restore (group);
-    showTab (tabBar->getCurrentIndex());
+    showPanel (getPanelOfTab (tabBar->getCurrentIndex()));
 }
 
 // For when the user comes back to the page: the article for which it was opened, the open tab, the group, and how far he has read.
@@ -90,17 +91,17 @@ void AnalysisComponent::replacePanel (const juce::String& kind, const PanelConte
 }
 
 // Shows the watch list, the securities that the user has looked at last, or the web page with expert analyses.
-void AnalysisComponent::showTab (int index)
+void AnalysisComponent::showPanel (const juce::String& name)
 {
-    if (index == watchListTab)
+    if (name == panelsOfTabs[watchListTab])
     {
-        showList ({ .componentName = panelsOfTabs[watchListTab], .groupName = "自选股"_s,
+        showList ({ .componentName = name, .groupName = "自选股"_s,
                     .params = { .sourceLinkage = shownGroup.getName(), .typeLinkage = ComponentParams::watchListGroup } });
         content.showGroup (shownGroup.getName());
     }
-    else if (index == recentTab)
-        showList ({ .componentName = panelsOfTabs[recentTab], .groupName = "最近浏览"_s, .params = { .typeLinkage = ComponentParams::recentlyBrowsed } });
-    else if (index == webPageTab)
+    else if (name == panelsOfTabs[recentTab])
+        showList ({ .componentName = name, .groupName = "最近浏览"_s, .params = { .typeLinkage = ComponentParams::recentlyBrowsed } });
+    else if (name == panelsOfTabs[webPageTab])
         showWebPage();
 }
 
@@ -108,7 +109,7 @@ void AnalysisComponent::showTab (int index)
 void AnalysisComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (kind == TabClickKind::tab)
-        showTab (tab.index);
+        showPanel (getPanelOfTab (tab.index));
     else if (kind == TabClickKind::popupArrow && hasSeveralGroups())
         showGroupMenu (*this, tab, [this, index = tab.index] (const juce::String& group) { openGroup (index, group); });
 }
@@ -127,7 +128,7 @@ void AnalysisComponent::tabChanged (const TabEvent& tab)
 {
     const bool isBesideTabs = tab.text.isEmpty();
     if (! isBesideTabs)
-        showTab (tab.index);
+        showPanel (getPanelOfTab (tab.index));
 }
 
 void AnalysisComponent::resized() { content.setBounds (placeTabBarAndGetRest()); }

@@ -12,6 +12,7 @@ public:
     void applyLayoutParams (const juce::var& settings) override;
     juce::var getPageState() const override;                                     // its tab, the group of the list, and the article
     void onLoginChanged() override;
+    void showPanel (const juce::String& name);                                   // of the panel that belongs to a tab
 
     void tabClicked (const TabEvent& tab, TabClickKind kind) override;
     void tabChanged (const TabEvent& tab) override;
@@ -19,7 +20,6 @@ public:
     void resized() override;
 
 private:
-    void showTab (int index);
     void returnToTab (const juce::String& tab, const juce::String& group);
     void showList (const PanelContext& list);
     void showWebPage();

@@ -113,7 +113,7 @@ bool getsKeys (const BaseComponent& panel) { return panel.findParentBaseContent(
 bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->findInnermostMainPanel().getPageState().isObject(); }
 }
 
-BaseContent* BaseContent::partWithKeyboard = nullptr;
+BaseContent* BaseContent::keyboardContainer = nullptr;
 
 // openSource names the menu entries that have led the user here. The last of them is the title of the page, until setGroupName changes it.
 BaseContent::BaseContent (const juce::StringArray& openSource) : RecordedPageView (openSource), groupName (openSource[openSource.size() - 1])
@@ -126,8 +126,8 @@ BaseContent::BaseContent (const juce::StringArray& openSource) : RecordedPageVie
 BaseContent::~BaseContent()
 {
     giveAwayKeyboardFocus();                             // Otherwise the toolkit would offer the keyboard to panels that are half destroyed.
-    if (partWithKeyboard == this)
-        partWithKeyboard = nullptr;
+    if (keyboardContainer == this)
+        keyboardContainer = nullptr;
 }
 
 // Builds what a page file describes: two parts, side by side or one above the other, or a single panel.
@@ -317,18 +317,18 @@ void BaseContent::setFolded (bool shouldBeFolded)
 // Takes the keyboard from a part that is folded away, if it was there.
 void BaseContent::takeKeyboardFrom (const BaseContent& foldedPart)
 {
-    const bool wasThere = partWithKeyboard == &foldedPart || foldedPart.isParentOf (partWithKeyboard);
+    const bool wasThere = keyboardContainer == &foldedPart || foldedPart.isParentOf (keyboardContainer);
     if (! wasThere)
         return;
-    formerPartWithKeyboard = partWithKeyboard;
+    formerKeyboardContainer = keyboardContainer;
     takeKeyboard();
 }
 
 // Gives the keyboard back to the part from which it was taken, unless the user has moved it elsewhere.
 void BaseContent::returnKeyboard()
 {
-    if (partWithKeyboard == this && formerPartWithKeyboard != nullptr)
-        formerPartWithKeyboard->takeKeyboard();
+    if (keyboardContainer == this && formerKeyboardContainer != nullptr)
+        formerKeyboardContainer->takeKeyboard();
 }
 
 BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
@@ -361,7 +361,7 @@ static bool isUserTypingText()
 // Sends the user's next keys to this part of the page. While he types a text, the cursor stays there.
 void BaseContent::takeKeyboard()
 {
-    partWithKeyboard = this;
+    keyboardContainer = this;
     if (! isShowing() || hasKeyboardFocus (true) || isUserTypingText())
         return;
     juce::Component* receiver = this;
