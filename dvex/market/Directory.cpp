@@ -513,7 +513,7 @@ static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Sha
     return sharesByTheme;
 }
 
-// Adds a sector for each theme, and two for the shares that foreign investors may buy, in the order of their codes. The terminal knows those two codes.
+// Adds a sector for each theme, and two for the shares that foreign investors may buy, in the order of their codes. The terminal knows those two.
 void Directory::addThemes()
 {
     struct Sector { const char* name; std::vector<int> shares; };
