@@ -490,7 +490,7 @@ bool Browser::pageCalled (WebKitUserMessage* message)
     return true;
 }
 
-// Ends this program if a video filled the screen, and the main program starts it again. Otherwise, a page that has crashed loads again.
+// Loads a page again that has crashed. If a video filled the screen, WebKit can't do that again here, so the main program starts a new browser.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (fullScreenVideo.isOpen())

@@ -94,7 +94,7 @@ void FullScreenVideo::windowAppeared (GdkEvent*)
     bringForward();
 }
 
-// Ends the full screen in the page, and closes the video's window.
+// Ends the full screen in the page, and closes the video's window without waiting for the page, which may hang.
 void FullScreenVideo::leaveFullScreen()
 {
     if (! isOpen())
@@ -121,7 +121,7 @@ void FullScreenVideo::windowStateChanged (GdkEventWindowState* event)
         leaveFullScreen();
 }
 
-// Moves the page back into its own window, and closes that of the video.
+// Moves the page back. The main program only hears of it when the video's window is gone, or that might keep the keyboard from it.
 void FullScreenVideo::close()
 {
     if (! isOpen())
@@ -133,7 +133,7 @@ void FullScreenVideo::close()
     endAcceleratedPaintingSoon();
 }
 
-// Ends accelerated painting once the page has taken on the size of its window. The page runs an empty script only after that.
+// Ends accelerated painting once the page, in its new size, has run an empty script. WebKit crashes if the size changes during that end.
 void FullScreenVideo::endAcceleratedPaintingSoon()
 {
     const auto* emptyScript = "0";

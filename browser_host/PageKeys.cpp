@@ -75,7 +75,7 @@ bool PageKeys::useOutsidePage (const GdkEventKey& key)
     return true;
 }
 
-// Asks the page whether the user can type where he has clicked, and tells the main program the answer.
+// Tells the main program whether the user can type where he has clicked. The page gets a message, as a script would use up the click.
 void PageKeys::reportWhetherUserCanType()
 {
     const auto pageAnswered = [] (GObject* view, GAsyncResult* result, gpointer self)

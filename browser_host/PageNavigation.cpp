@@ -167,7 +167,7 @@ BrowserActions PageNavigation::requestWantedPage()
 
 static bool isOnWebServer (const std::string& address) { return parseAddress (address).scheme.starts_with ("http"); }
 
-// Whether a page that loads can be the wanted one. A web server may answer with a page of another address.
+// Whether a page that loads can be the wanted one. A web server may send a page of another address, and WebKit may write other percent codes.
 bool PageNavigation::isWantedPage (const std::string& address) const
 {
     if (isOnWebServer (wantedPage.address) && isOnWebServer (address))

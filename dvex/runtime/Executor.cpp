@@ -58,7 +58,7 @@ static void waitForEnd (std::vector<std::thread> threads)
             thread.join();
 }
 
-// Waits for the tasks that run, and destroys those that haven't begun.
+// Waits for the tasks that run, and destroys the others without the lock, because what they hold may use this executor.
 void Executor::stop()
 {
     std::unique_lock lock (state->mutex);

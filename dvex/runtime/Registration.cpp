@@ -82,6 +82,7 @@ void Registration::endCall()
 }
 
 // Closes the registration: its callback is destroyed as soon as it isn't running any more, and the steps that haven't begun are dropped.
+// These are destroyed without the lock, because what they hold may use this registration.
 void Registration::close()
 {
     std::unique_lock lock (mutex);

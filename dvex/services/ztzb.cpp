@@ -57,7 +57,7 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Answers with all limit-ups of today. From then on, subscribers are sent what is new.
+    // Answers with all limit-ups of today. Only a first answer is noted: after others, the next push would leave out what was new in them.
     void answer (const char* request, JsonCallback callback)
     {
         service::answer (request, {}, std::move (callback), [this] (service::Library& library)
@@ -103,7 +103,7 @@ private:
     const char* path;
     FindNew* findNew;
     std::mutex mutex;
-    std::shared_ptr<const Day> checkedDay;               // at the latest check or answer; null: there was none since the program subscribed
+    std::shared_ptr<const Day> checkedDay;               // at the latest check or first answer; null: there was none since the program subscribed
     service::Feed feed;
 };
 
