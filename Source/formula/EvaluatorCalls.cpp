@@ -69,6 +69,7 @@ std::span<Value> getSeriesArguments (Shape shape, std::span<Value> arguments)
     return arguments;
 }
 
+// Whether two arguments are the same. Nobody changes a series that knownCalls holds, so the same object has the same values.
 bool isSame (const Value& a, const Value& b)
 {
     return a.type == b.type && a.number == b.number && a.series == b.series;                 // NOLINT: exactly the same number

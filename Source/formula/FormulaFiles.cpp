@@ -71,7 +71,7 @@ bool CFormulaMgr::loadFormulas()
     return allRead;
 }
 
-// Removes the groups of formulas that came with the program, and loads the user's own groups, formulas and settings.
+// Loads the user's groups, formulas and settings. His groups replace those that came with the program, as he may have deleted some of them.
 bool CFormulaMgr::loadUserFiles()
 {
     for (auto& [type, groups] : groupTree)

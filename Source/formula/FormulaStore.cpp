@@ -41,7 +41,7 @@ CFormulaMgr* CFormulaMgr::getInstance()
     return instance.get();
 }
 
-// Takes the formulas away from the rest of the program, so that they can be deleted.
+// Takes the formulas away from the rest of the program, so that they can be deleted without the mutex: that writes files.
 static std::unique_ptr<CFormulaMgr> takeInstance()
 {
     const std::lock_guard lock (instanceMutex);
@@ -193,7 +193,7 @@ bool CFormulaMgr::isMinuteChartFormula (const std::string& name)
 
 static std::string trimEnd (const std::string& text) { return text.substr (0, text.find_last_not_of (" \r\n\t") + 1); }
 
-// Whether two parameters have the same name, the same default value and the same limits.
+// Whether two parameters have the same name, default value and limits. Their steps and the values chosen by the user may differ.
 static bool isSameParam (const FormulaParam& a, const FormulaParam& b)
 {
     return a.name == b.name && a.defaultValue == b.defaultValue && a.minimum == b.minimum && a.maximum == b.maximum;         // NOLINT: exactly

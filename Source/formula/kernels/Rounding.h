@@ -7,7 +7,7 @@
 #include <cmath>
 #include <cstdint>
 
-// The larger a number is, the fewer decimals it keeps when it is rounded: a scale of 100 stands for two.
+// The larger a number is, the fewer decimals it keeps when it is rounded: a scale of 100 stands for two. Without branches it is faster.
 inline double getScale (double size)
 {
     double scale = 1e14;
@@ -36,6 +36,7 @@ inline double getUpperLimit (double scale) { return 1e14 / scale; }
 inline double getLowerLimit (double scale) { return scale == 1e14 ? smallestRounded : getUpperLimit (scale) / 100; }
 
 // Whether all these numbers, multiplied by the factor, have a size from the lower limit to below the upper one.
+// Counting them all is faster than stopping at the first other one.
 inline bool areBetween (double lowerLimit, double upperLimit, const double* numbers, int count, double factor)
 {
     int64_t countBetween = 0;
