@@ -53,7 +53,7 @@ void addFibonacciLines (Figure& figure, float start, Distance previous, Distance
 }
 }
 
-// Where to begin when a line is repeated at equal distances: next to the start, or just outside the chart if the start is far away.
+// Where to begin when a line is repeated at equal distances: next to the start, or just outside the chart, as thousands may lie before its edge.
 static float findFirstRepetition (float start, float distance, const FigureChart& chart)
 {
     const float nearEdge = distance > 0 ? 0 : chart.width;

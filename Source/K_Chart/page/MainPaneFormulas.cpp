@@ -73,7 +73,8 @@ CFormulaBlock& CK_MainBlock::addIndicator (const std::shared_ptr<CFormula>& form
     return indicator;
 }
 
-// Tells the user, a moment later, if an indicator that is still over the candles isn't made for the new security or period.
+// Tells the user if an indicator over the candles isn't made for the new security or period. He is told a moment later: the period may have changed
+// for another indicator, which is about to take the place of this one.
 void CK_MainBlock::explainUnsuitableIndicator()
 {
     callLater (*this, [this]

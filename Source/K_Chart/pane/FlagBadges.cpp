@@ -122,7 +122,8 @@ void CUniverseSymbol::openPopup (const std::vector<SymbolItem>& column)
     repaint();
 }
 
-// Opens a pop-up with all badges of a bar when the mouse is on the lowest one. Another pop-up closes, unless the mouse is on it.
+// Opens a pop-up with all badges of a bar when the mouse is on the lowest one. Another pop-up closes, unless the mouse is on
+// the place to which it rises.
 void CUniverseSymbol::mouseAt (juce::Point<float> position)
 {
     const auto placeOfPopup = animator.getComponentDestination (&popup).toFloat();
