@@ -58,7 +58,7 @@ bool canBeDrawn (const Value& value) { return value.isNumber() ? value.number !=
 
 }
 
-// Collects what charts show of a formula: its outputs, and what else it has drawn. Series that temporary values still share would be copied.
+// Collects what charts show of a formula: its outputs, and what else it drew. Temporary values go first: else series they share would be copied.
 void Evaluator::collectResults()
 {
     clearTemporaryValues();

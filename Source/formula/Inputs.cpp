@@ -153,7 +153,7 @@ std::optional<std::vector<FormulaParam>> readInputs (const std::string& source)
     return params;
 }
 
-// Replaces the INPUT statements of a formula's text by a single one for these parameters. It begins at the end, so that earlier ones keep their places.
+// Replaces the INPUT statements of a formula's text by one for these parameters. It begins at the end, so that earlier ones keep their places.
 std::string replaceInputs (const std::string& source, const std::vector<FormulaParam>& params)
 {
     const auto statements = findDeclarations (source).value_or (std::vector<Declaration>());
