@@ -95,7 +95,7 @@ void StockListComponent::showSector (const juce::String& code)
     takeKeyboardFromMenu();
     if (code.isEmpty())
         return undoTabClick();
-    listedTab = tabBar->getCurrentTabName();
+    listedTab = tabBar->getCurrentTabName();             // "hangye" for industries, whatever the user reads on the tab
     lastSectorOfTab[listedTab] = code;
     tabBar->restoreTabTexts();
     tabBar->renameCurrentTab (findName (code));

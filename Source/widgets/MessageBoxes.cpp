@@ -13,7 +13,7 @@ public:
         setWantsKeyboardFocus (true);
     }
 
-    // The Tab key leads to the content of the dialog, but only if no other key was pressed for a second.
+    // The Tab key leads to the content of the dialog, but not right after another key: the user may still be typing for another window.
     bool keyPressed (const juce::KeyPress& key) override
     {
         const bool wasKeyPressedJustBefore = inputGuard.isBlocking();

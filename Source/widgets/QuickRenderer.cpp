@@ -30,7 +30,7 @@ public:
 
     void saveState() override { Toolkit::saveState(); beginState(); }
     void restoreState() override { Toolkit::restoreState(); endState(); }
-    // Begins a transparent layer. The toolkit paints all that belongs to the layer.
+    // Begins a transparent layer. Until it ends, the toolkit does all painting, as it paints the layer into a picture of its own.
     void beginTransparencyLayer (float opacity) override
     {
         Toolkit::beginTransparencyLayer (opacity);
