@@ -54,7 +54,7 @@ NorthAmounts readAmounts (const juce::var& object)
 }
 
 //======================================================================================================================
-// Reports the latest amounts of a channel, and then each change of them.
+// Reports the latest amounts of a channel, and then each change of them. It subscribes before it asks, so that no change is missed.
 NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::function<void (const NorthAmounts&)> onAmounts)
     : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer) { answerArrived (answer); })
 {

@@ -20,7 +20,7 @@ bool asksForAnalysisPanel (const juce::var& openingOptions)
     return readInt (openingOptions, "ex_button") > 0 || readText (openingOptions, "ex_URL").isNotEmpty();
 }
 
-// The options for the view, without those for the analysis panel.
+// The options for the view, without those for the analysis panel: the view mustn't open the panel's article, too.
 juce::var withoutAnalysisOptions (const juce::var& openingOptions)
 {
     const auto rest = openingOptions.clone();

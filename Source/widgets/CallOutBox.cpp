@@ -227,7 +227,7 @@ void CFixDockCallOutBox::inputAttemptWhenModal()
         close();
 }
 
-// Closes the box when the user releases the mouse button, unless this is a double click.
+// Closes the box when the user releases the mouse button, or the same click would open it again. A double click leaves it open.
 void CFixDockCallOutBox::closeAfterClickOnButton()
 {
     const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
@@ -236,6 +236,7 @@ void CFixDockCallOutBox::closeAfterClickOnButton()
 }
 
 // Closes the box after a click on its button, or when the user turns from the box to another program.
+// Without a window manager, no program is ever in front, and the box never gets the keyboard: it stays open then.
 void CFixDockCallOutBox::timerCallback()
 {
     if (closesOnRelease && ! isMouseButtonDownAnywhere())
@@ -255,7 +256,7 @@ void CFixDockCallOutBox::keepKeyboardAfterOpening()
     --keyboardTicksLeft;
     auto* window = getPeer();
     const bool hasWindowLostKeyboard = window != nullptr && ! window->isFocused() && juce::Process::isForegroundProcess();
-    const bool isContentFocused = content->hasKeyboardFocus (true);
+    const bool isContentFocused = content->hasKeyboardFocus (true);      // may still be true when the window has lost the keyboard
     if (hasWindowLostKeyboard && isContentFocused)
         window->grabFocus();
     else if (hasWindowLostKeyboard)

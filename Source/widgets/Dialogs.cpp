@@ -74,6 +74,7 @@ void CQZCommonDialog::joinDesktop()
 }
 
 // Shows the dialog and waits for the user's answer. The dialog is cancelled when the program changes to another user.
+// It is put on top before its window opens: the toolkit would replace an open window by another one.
 int CQZCommonDialog::runModal()
 {
     if (isUserChanging())
@@ -140,7 +141,7 @@ void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
     g.drawRoundedRectangle (visiblePart.toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
-// Space presses the button that has the keyboard, and Escape closes the dialog.
+// Space presses the button that has the keyboard, and Escape closes the dialog, even if the toolkit believes after Alt+F4 that Alt is still held.
 bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 {
     auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
@@ -154,7 +155,7 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// While the dialog is open, only windows that are closing and those that can be used beside dialogs still get their keys and clicks.
+// Whether a window still gets its keys and clicks while the dialog is open. Those for a window that is closing must not reach the dialog.
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
     if (target == nullptr)

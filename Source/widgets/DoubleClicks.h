@@ -5,6 +5,7 @@
 #include "platform/desktop_windows/DesktopWindows.h"
 
 // True if a double click is in fact the third of three quick clicks. The fourth one is a double click again.
+// Ask exactly once for each double click, as the time of the last one is kept here.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
     static juce::Time lastDoubleClick;

@@ -217,7 +217,7 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
         return;
     const auto font = g.getCurrentFont();
     const MeasuredText line (font, text);
-    const bool needsToolkit = line.lacksLetters() || font.isUnderlined();
+    const bool needsToolkit = line.lacksLetters() || font.isUnderlined();        // It takes missing letters from other fonts.
     if (needsToolkit)
         return g.drawText (text, area, justification, hasDots);
 
