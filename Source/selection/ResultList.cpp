@@ -365,7 +365,7 @@ void CSelectStockResult::writeLastResult()
     writeOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text.toStdString());
 }
 
-// Ignores Return and F5, which open a share, while the list shows no shares.
+// While the list shows no shares, nobody else gets Return and F5 either: the page would open some other share.
 bool CSelectStockResult::keyPressed (const juce::KeyPress& key)
 {
     const bool opensShare = key == juce::KeyPress (juce::KeyPress::returnKey) || key == juce::KeyPress (juce::KeyPress::F5Key);
