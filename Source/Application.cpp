@@ -154,7 +154,8 @@ bool endOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// Always true: if another copy of the program is running, a dialog asks the user which one goes on.
+// Always true, as the toolkit would also take another installation for a copy of this program. Instead, the user is asked which copy goes on.
+// The scale is set here already, as this question may open the first window.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();

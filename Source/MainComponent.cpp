@@ -288,6 +288,7 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
 }
 
 // The user has closed the login window without signing in. If his session is over, the window opens once more, and then he becomes a visitor.
+// Both happen later, as the window still handles the click that closes it.
 void MainContentComponent::loginClosed()
 {
     if (! isSessionOver)
@@ -394,7 +395,7 @@ void MainContentComponent::listenToServerForUser()
 
 static bool tellsOfSignIn (const NodePush& message) { return message.kind != NodePush::deleted && message.content.isNotEmpty(); }
 
-// From now on, the user is told when he signs in on another device.
+// From now on, the user is told when he signs in on another device. This happens later, as onSignedInElsewhere destroys the feed.
 void MainContentComponent::listenForOtherDevices (const UserRecord& user)
 {
     signInFeed = makeSignInFeed (user.userId.toStdString(), CUserMgr::getInstance()->getDeviceId().toStdString());

@@ -55,7 +55,7 @@ void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
         listener.onTrayDoubleClick();
 }
 
-// Adds the border by which the user resizes a window. It lies in front of all that the window shows.
+// Adds the border by which the user resizes a window, in front of all else. A DocumentWindow would accept only its content, a Component accepts all.
 static void addBorder (juce::Component& window, juce::ResizableBorderComponent& border)
 {
     border.setBorderThickness (juce::BorderSize<int> (4));

@@ -34,7 +34,7 @@ public:
         resized();
     }
 
-    // Opens the dialog in front of all other windows.
+    // Opens the dialog in front of all other windows, even of web windows, which are always on top, too.
     void open()
     {
         closePopUps();
@@ -58,7 +58,7 @@ public:
         return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // The keyboard has moved. If all other dialogs have closed by now, this one needn't be modal any more.
+    // Once all other dialogs have closed, this one stops being modal. Otherwise, each menu that closes would give it the keyboard.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);

@@ -172,7 +172,7 @@ juce::var toJson (const MenuItems& items)
 
 JUCE_IMPLEMENT_SINGLETON (CNavigationData)
 
-// From now on, the navigation follows the rights of the user.
+// When the user's rights change, his file is read again, as it knows where he had put the entries that he may use again now.
 CNavigationData::CNavigationData()
 {
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]

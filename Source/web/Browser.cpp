@@ -367,7 +367,7 @@ void CCefBrowser::reload()
         show (pageCommand);
 }
 
-// Sets how far down the next page is scrolled when it opens. The program that shows web pages is started for this, unless it runs.
+// Sets how far down the next page is scrolled when it opens. The program that shows it has to know this before it loads the page, so it starts here.
 void CCefBrowser::setScrollPosition (int pixels)
 {
     scrollPosition = pixels;

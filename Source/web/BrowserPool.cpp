@@ -107,6 +107,7 @@ void CWebComponentMgr::addBrowser (BaseBrowser& browser) { browsers.push_back (&
 void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (browsers, &browser); }
 
 // Gives a key that has no effect in the web page to the main window around the page.
+// While the page has the keyboard, the toolkit may know of no focused component.
 void CWebComponentMgr::giveKeyToMainWindow (int keyNumber, const BaseBrowser& browser)
 {
     const bool isInMainWindow = parent != nullptr && parent->isParentOf (&browser);

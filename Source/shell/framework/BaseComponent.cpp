@@ -138,6 +138,7 @@ void BaseComponent::handleMessage (const juce::Message& message)
         innerPanels[i]->handleMessage (message);
 }
 
+// Passes on a copy, as the next command may come while this one is carried out.
 void BaseComponent::carryOutLastCommand()
 {
     if (lastCommand.is (HubCommand::stockChosen))
@@ -212,7 +213,7 @@ const ComponentParams& BaseComponent::getComponentParams()
     return inner != nullptr ? inner->getComponentParams() : params;
 }
 
-// Shows or hides the panel and all panels inside.
+// Shows or hides the panel, and then all panels inside: web pages there load only where they can be seen.
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
     isShownByPage = shouldBeVisible;

@@ -293,6 +293,7 @@ void CombineComponent::resized()
 }
 
 // Opens the tab that the user left open, or else the one with the list for which he has opened the page.
+// The panel comes last, as a new watch list marks the tab of its own group.
 void CombineComponentEx::setUpTabs (const juce::var& settings)
 {
     const int requestedList = readInt (settings, "typeLinkage", ComponentParams::noList);

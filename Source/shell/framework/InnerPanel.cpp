@@ -20,7 +20,7 @@ InnerPanel::InnerPanel (BaseComponent& ownerPanel) : owner (ownerPanel) { owner.
 
 InnerPanel::~InnerPanel() { std::erase (owner.innerPanels, this); }
 
-// Puts a new panel in place of the former one. False: the new one can't be made, and the former one stays.
+// Puts a new panel in place of the former one, which leaves first, as both may have the same name. False: the former one comes back.
 bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& make)
 {
     context.componentName = avoidNamesOfOuterPanels (owner, context.componentName);
