@@ -49,7 +49,8 @@ std::string getEncodingOfUser()
     return encoding;
 }
 
-// Makes the program exchange texts with the desktop in UTF-8. A locale that isn't installed is replaced, of others only the encoding.
+// Makes the program exchange texts with the desktop in UTF-8, because file dialogs would refuse Chinese titles in another encoding.
+// A locale that isn't installed is replaced, of others only the encoding.
 void useUtf8()
 {
     constexpr auto wholeLocale = "LC_ALL", encodingOfTexts = "LC_CTYPE", encodingOfTypedKeys = "_XKB_CHARSET";

@@ -106,7 +106,7 @@ void PageHost::closeOtherPages()
     tabs.closeAllButFirst();
 }
 
-// Forgets what the user has done on the home page, also if he is still there.
+// Forgets what the user has done on the home page, also if he is still there: the next user must not find it.
 void PageHost::forgetStateOfHomePage()
 {
     const juce::var noState;

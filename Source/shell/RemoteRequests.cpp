@@ -130,7 +130,8 @@ template <typename Request> void replaceIfSentAgain (Request& request, std::opti
         request = takeOut (newerRequest);
 }
 
-// Asks the user about a request of customer service. Returns the room in which it waits for him, or none if he refuses.
+// Asks the user about a request of customer service. Returns the room in which it waits for him.
+// None: he refuses, or another user has logged in, perhaps while the question was open.
 std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
 {
     auto request = takeOut (waitingRequest);

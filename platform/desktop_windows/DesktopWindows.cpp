@@ -80,7 +80,7 @@ bool isMouseOnWindowEdge()
 // Stands between the toolkit and the X server: replaces functions of X that the toolkit calls, and sees each event first.
 struct DesktopWindows::Interceptor
 {
-    // From now on, the program hears of changes to the desktop and its windows.
+    // From now on, the program hears of changes to the desktop and its windows. This replaces the toolkit's choice of events, and so includes it.
     Interceptor()
     {
         instance = this;
@@ -164,6 +164,7 @@ struct DesktopWindows::Interceptor
     }
 
     // Brings a menu to the front, or a window that has just been shown while the user works in this program.
+    // The toolkit asks for that far more often.
     void bringToFront (const XClientMessageEvent& request)
     {
         auto* peer = findPeer (request.window);

@@ -60,7 +60,7 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// Whether a dialog should always lie above this window.
+// Whether a dialog should always lie above this window. Two dialogs mostly stand side by side.
 bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& window)
 {
     const bool belongsToDialog = belongsTo (getWindow (window), getWindow (dialog));
@@ -98,7 +98,7 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 void DialogOwners::chooseOwner (juce::ComponentPeer& openingWindow)
 {
     const Window window = getWindow (openingWindow), noOwner = 0;
-    std::erase (windowsInOrderOfUse, window);
+    std::erase (windowsInOrderOfUse, window);            // the toolkit opens it twice, and it can't have been opened from itself
     setOwner (window, isDialog (openingWindow) ? findOwner (openingWindow) : noOwner);
     windowsInOrderOfUse.push_back (window);
 }
@@ -111,7 +111,7 @@ void DialogOwners::putAboveWindowInUse (juce::ComponentPeer& dialog)
     if (! canMove || windowInUse == dialogWindow)
         return;
     const bool belongsToDialog = windowInUse != 0 && getOwner (windowInUse) == dialogWindow;
-    if (belongsToDialog)
+    if (belongsToDialog)                                 // two windows can't belong to each other
         setOwner (windowInUse, getOwner (dialogWindow));
     chooseOwner (dialog);
 }

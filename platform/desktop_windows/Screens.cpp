@@ -58,7 +58,7 @@ static juce::Rectangle<int> getFreePixels()
         return {};
     const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble();
     const auto desktop = getDesktopArea();
-    const bool isInPixels = ! desktop.contains (freePart);       // the desktop's own size is in larger units, and so a smaller number
+    const bool isInPixels = ! desktop.contains (freePart);       // Plasma 5 tells only the desktop's size in larger units
     return isInPixels ? freePart.toNearestInt() : toPixels (freePart, desktop.getWidth());
 }
 
@@ -82,7 +82,7 @@ void moveToMainScreen (juce::Component& window)
         window.setCentrePosition (centre + main->userArea.getCentre() - primary->userArea.getCentre());
 }
 
-constexpr double plainDpi = 96, scaleStep = 0.25;
+constexpr double plainDpi = 96, scaleStep = 0.25;        // scales between two steps would make lines uneven
 
 // The desktop's resolution for texts, in dots per inch: 96 is plain, more means larger texts. The scale of the whole desktop isn't in it.
 static double readTextDpi()

@@ -28,6 +28,7 @@ static bool isOnWayland() { return std::getenv ("WAYLAND_DISPLAY") != nullptr; }
 static bool doesDesktopMissFocus() { return getActiveWindow() == Window { 0 }; }
 
 // Gives the keyboard to a window, unless another one has got it after this time.
+// The toolkit mostly names no time, and would take the keyboard from a window that is just opening.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     const auto* peer = findPeer (window);
@@ -55,7 +56,7 @@ void WindowKeys::ensureCallOutGetsKeys (Window opener)
     const auto callOut = getFocused();
     if (! isOpenPopUp (callOut) || callOut == latestRefocusedCallOut)
         return;
-    latestRefocusedCallOut = callOut;
+    latestRefocusedCallOut = callOut;                    // the next lines lead here again, perhaps without end
     XSetInputFocus (getDisplay(), opener, RevertToParent, CurrentTime);
     XSetInputFocus (getDisplay(), callOut, RevertToParent, CurrentTime);
 }
@@ -140,7 +141,8 @@ static KeySym getSymbol (XKeyEvent key) { return XLookupKeysym (&key, 0); }
 static bool isReturn (KeySym symbol) { return symbol == XK_Return || symbol == XK_KP_Enter; }
 static bool isUserInText() { return dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr; }
 
-// Tells the toolkit which of Shift, Ctrl and Alt are held, but none for a key that ends a text: a quick hand may still hold them from typing.
+// Tells the toolkit which of Shift, Ctrl and Alt are held, because it misses the release of a key in another window, as after Alt+Tab.
+// It tells none for a key that ends a text: a quick hand may still hold them from typing.
 void WindowKeys::updateModifiers (const XKeyEvent& press)
 {
     using Keys = juce::ModifierKeys;
@@ -193,7 +195,7 @@ void WindowKeys::noteKey (const XKeyEvent& key)
     isHeldDown = latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
 }
 
-// Whether a key would repeat a command, because the user holds it down or the last command is still pending.
+// Whether a key would repeat a command, or answer the question that it has brought: it is held down, or the last command is still pending.
 bool WindowKeys::repeatsCommand (const XEvent& event) const
 {
     if (event.type != keyPress)

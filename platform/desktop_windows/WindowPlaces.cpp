@@ -37,7 +37,7 @@ void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
     place.isToolkitMaximising = false;
 }
 
-// Moves a window to these bounds, or maximises it if they fill the screen.
+// Moves a window to these bounds, or maximises it if they fill the screen: the window manager would take it for a game, and put it above all.
 void WindowPlaces::moveOrMaximise (Window window, juce::Rectangle<int> bounds)
 {
     if (fillsScreen (bounds) && canMaximise())
@@ -133,6 +133,7 @@ bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, const XSizeHints& 
 }
 
 // Tells the window manager how small the user may make a window, unless the window has to fit the screen.
+// Some window managers wouldn't maximise it otherwise, or would leave it too large on a smaller screen.
 void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* limits = peer.getConstrainer();

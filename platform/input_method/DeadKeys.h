@@ -19,7 +19,7 @@ public:
     {
         const auto key = getSymbol (press);
         if (context == nullptr && beginsSign (key))
-            openContext();
+            openContext();                               // not earlier: it reads a long table, which most keyboards don't need
         const int eventsBefore = XQLength (getDisplay());
         if (context == nullptr || ! isTakenByXlib (press))
             return false;

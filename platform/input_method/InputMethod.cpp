@@ -244,6 +244,7 @@ struct InputMethod::Bridge : private juce::Timer
     }
 
     // Looks for an input method, or tells the connected one where the user types.
+    // It hears of the caret only in pauses, because keys that it gives back meanwhile would come in reverse order.
     void timerCallback() override
     {
         handleWaitingEvents();
