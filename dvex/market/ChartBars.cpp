@@ -159,7 +159,7 @@ DaySpan Charts::Question::daysWithExactRange (int firstDay) const
 {
     if (request.period > dayPeriod)
         return { firstDay, lastDay() };
-    const auto pastDayCount = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
+    const auto pastDayCount = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
     if (pastDayCount == 0)
         return {};
     const int yesterday = present.day - 1, newestPastDay = std::min (lastDay(), yesterday);
@@ -362,7 +362,7 @@ static std::vector<PriceDrop> findPriceDrops (const DailyModel& model, const Sha
 }
 
 // Makes the bars of a chart: those asked for, and some earlier ones if there are any.
-std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
+std::vector<v1::HisQuote> Charts::barsAndSomeEarlier (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
     if (request.period < 0 || request.period > quarterPeriod)
         return {};

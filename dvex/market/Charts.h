@@ -12,7 +12,7 @@ struct BarRequest
     size_t     count = 0;
     int64_t    before = 0;
     Adjustment adjustment {};
-    size_t     barsWithTrueRange = 0;
+    size_t     barsWithHighAndLow = 0;
 };
 
 DayBar findDay (const DailyModel& model, const Share& share, int day);   // not traded if the share wasn't listed yet
@@ -24,7 +24,7 @@ public:
 
     MinuteDay minutes (const v1::ObjInfo& info, const Present& present, int day) const;
     std::vector<int> minuteDays (const v1::ObjInfo& info, const Present& present) const;       // newest first
-    std::vector<v1::HisQuote> bars (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const;
+    std::vector<v1::HisQuote> barsAndSomeEarlier (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const;
 
 private:
     struct Question;

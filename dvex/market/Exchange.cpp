@@ -29,11 +29,9 @@ struct Exchange::Inside
     void storeMinutes (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
         const auto* share = directory.findShare (file.code);
-        const bool canBeTraded = share != nullptr && isTradingDay (file.day);
-        StoredDay day { .bar = canBeTraded ? findDay (model, *share, tradingDayNumber (file.day)) : DayBar() };
-        const bool wasListed = day.bar.day >= 0;
-        if (! wasListed)
+        if (share == nullptr || ! isTradingDay (file.day) || ! wasListedOn (tradingDayNumber (file.day), *share))
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
+        StoredDay day { .bar = findDay (model, *share, tradingDayNumber (file.day)) };
         day.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, share->key));
         day.flows = model.flowsOf (*share, day.bar);
         model.storeDay (*share, std::move (day));
@@ -68,13 +66,14 @@ struct Exchange::Inside
         return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
     }
 
-    // The quotes of securities at a time, or the present ones if it is still to come. Past ones need copies, as the originals hold the present day.
+    // The quotes of securities at a time, or the present ones if it is still to come.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
         const auto moment = momentAt (time);
         if (! moment)
             return std::vector<v1::Dyna> (codes.size());
-        if (time > moment->time)
+        const bool isStillToCome = time > moment->time;
+        if (isStillToCome)
             return readQuotes (quotes, codes, *moment, withRanges);
         const ShareDays pastShares (shares);
         const BlockDays pastBlocks (directory, model, pastShares);
@@ -85,6 +84,7 @@ struct Exchange::Inside
     // Whether reading a list takes long. That is so for the first long one of each day: the others use what it has found.
     bool takesLong (size_t length, int day) { return length >= 1000 && dayOfLatestLongList.exchange (day) != day; }
 
+    bool wasListedOn (int day, const Share& share) const { return findDay (model, share, day).day >= 0; }
     static bool isTradedAfterHours (const Share& share) { return share.board == Board::star; }
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
 
@@ -105,17 +105,17 @@ struct Exchange::Inside
         return list;
     }
 
-    // The latest moment of today at which a security may have changed.
+    // The latest moment of today at which the quote of a security may have changed.
     Progress latestChange (const std::string& code, const Present& present) const
     {
-        constexpr Progress startOfDay { .minute = 0 }, startOfAuction { .minute = 0, .slots = 1 }, startOfTrade { .minute = 1 };
-        if (present.isTimeToClear())
+        constexpr Progress startOfDay { 0, 0 }, startOfAuction { 0, 1 }, opening { 1, 0 };
+        if (present.isBeforeAuction())
             return startOfDay;
         if (present.progress.minute == 0)
             return startOfAuction;
         const auto* share = directory.findShare (code);
-        if (share != nullptr && shares.isAtRest (*share, present.day))
-            return startOfTrade;
+        if (share != nullptr && shares.staysAsAtOpening (*share, present.day))
+            return opening;
         auto latest = present.progress;
         if (share != nullptr && isTradedAfterHours (*share))
             latest.minute += present.afterHoursMinutes;
@@ -272,12 +272,12 @@ uint64_t Exchange::changeCount (const std::string& code) const
 {
     if (find (code) == nullptr)
         return 0;
-    constexpr int moreThanMinutesOfDay = 300, moreThanMomentsOfMinute = 32, moreThanManualTrades = 0x10000;
+    constexpr int mostMinutesPerDay = 300, mostSlotsPerMinute = 32, mostManualTrades = 0x10000;
     const auto present = inside->clock.present();
     const auto latestChange = inside->latestChange (code, present);
-    const int minute = present.day * moreThanMinutesOfDay + latestChange.minute;
-    const int moment = minute * moreThanMomentsOfMinute + latestChange.slots;
-    return static_cast<uint64_t> (moment) * moreThanManualTrades + inside->shares.manualTradeCount();
+    const int minutes = present.day * mostMinutesPerDay + latestChange.minute;
+    const int slots = minutes * mostSlotsPerMinute + latestChange.slots;
+    return static_cast<uint64_t> (slots) * mostManualTrades + inside->shares.manualTradeCount();
 }
 
 std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) const
@@ -293,23 +293,23 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
 
 // The latest bars of a chart that end before a time, at most `count` of them. `hasEarlier` tells whether the chart has earlier ones.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
-    Adjustment adjustment, bool* hasEarlier, size_t barsWithTrueRange) const
+    Adjustment adjustment, bool* hasEarlier, size_t barsWithHighAndLow) const
 {
     std::vector<v1::HisQuote> bars;
     if (const auto* info = find (code))
-        bars = inside->charts.bars (*info, inside->clock.present(), { period, count, before, adjustment, barsWithTrueRange });
-    const bool areTooMany = bars.size() > count;
-    if (areTooMany)
+        bars = inside->charts.barsAndSomeEarlier (*info, inside->clock.present(), { period, count, before, adjustment, barsWithHighAndLow });
+    const bool areEarlierIncluded = bars.size() > count;
+    if (areEarlierIncluded)
         bars.erase (bars.begin(), bars.end() - static_cast<std::ptrdiff_t> (count));
     if (hasEarlier != nullptr)
-        *hasEarlier = areTooMany;
+        *hasEarlier = areEarlierIncluded;
     return bars;
 }
 
 std::vector<v1::HisQuote> Exchange::dayBars (const std::string& code, size_t count, int64_t before, Adjustment adjustment) const
 {
-    constexpr size_t barsWithTrueRange = 0;
-    return bars (code, dayPeriod, count, before, adjustment, nullptr, barsWithTrueRange);
+    constexpr size_t barsWithHighAndLow = 0;
+    return bars (code, dayPeriod, count, before, adjustment, nullptr, barsWithHighAndLow);
 }
 
 // The minutes of a day, which is today if `day` is 0. Days without trade, such as Sundays, have none.
@@ -323,15 +323,13 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
     return inside->charts.minutes (*info, present, tradingDayNumber (midnight));
 }
 
-// For how many yuan a security was traded in each minute of a day.
+// For how many yuan a share, an index or a sector was traded in each minute of a day.
 std::vector<double> Exchange::amounts (const std::string& code, int64_t midnight) const
 {
-    if (find (code) == nullptr)
-        return {};
     const auto present = inside->clock.present();
-    const int day = tradingDayNumber (midnight), sector = inside->directory.findBlock (code);
-    if (inside->isSumOfShares (sector, day, present.day))
-        return inside->sumOfShares (sector, day, present);
+    const int day = tradingDayNumber (midnight), indexOrSector = inside->directory.findBlock (code);
+    if (inside->isSumOfShares (indexOrSector, day, present.day))
+        return inside->sumOfShares (indexOrSector, day, present);
     std::vector<double> amounts;
     for (const auto& minute : minutes (code, midnight).minutes)
         amounts.push_back (minute.amount);
@@ -366,10 +364,10 @@ std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes,
 {
     const auto readPrices = [&] (const Share& share, const DayBar& day, const Present& moment) -> SharePrices
     {
-        const int latestMinute = moment.progress.minute - 1;
-        const int price = inside->isDayOver (share, moment) ? day.close : inside->shares.findPrice (share, day, latestMinute);
-        return { .price = day.scale.price (price), .open = day.scale.price (day.open),
-                 .previousClose = day.scale.price (day.previousClose), .limitUp = upperLimitOf (day), .limitDown = lowerLimitOf (day) };
+        const int latestFullMinute = moment.progress.minute - 1;
+        const int price = inside->isDayOver (share, moment) ? day.close : inside->shares.findPrice (share, day, latestFullMinute);
+        return { .price = inYuan (price, day), .open = inYuan (day.open, day), .previousClose = inYuan (day.previousClose, day),
+                 .limitUp = upperLimitInYuan (day), .limitDown = lowerLimitInYuan (day) };
     };
     return inside->readShares<SharePrices> (codes, time, readPrices);
 }
@@ -437,7 +435,8 @@ static double cashForEachShare (const Dividend& dividend) { return dividend.cash
 double Exchange::yearlyDividend (const std::string& code, int64_t time) const
 {
     const auto fourteenMonthsAgo = time - 427 * secondsPerDay;
-    for (const auto& dividend : dividends (code, 8))
+    const auto newestEight = dividends (code, 8);
+    for (const auto& dividend : newestEight)
         if (dividend.day <= time && dividend.day > fourteenMonthsAgo)
             return cashForEachShare (dividend);
     return 0;

@@ -32,7 +32,7 @@ struct Snapshot
     v1::Dyna      quote;
     v1::FundFlow  flows;
     v1::FiveOrder orders;
-    bool          timeToClear = false;
+    bool          isBeforeAuction = false;
 };
 
 // A share at the end of a minute: what thousands can be asked for at once. price 0: it hadn't been traded that day.
@@ -107,7 +107,7 @@ public:
 
     // --- history. Bars up to now, ascending; the last one is still growing.
     std::vector<v1::HisQuote> bars (const std::string& code, int period, size_t count, int64_t before, Adjustment adjustment,
-        bool* hasEarlier = nullptr, size_t barsWithTrueRange = 5000) const;
+        bool* hasEarlier = nullptr, size_t barsWithHighAndLow = 5000) const;
     // Day bars, those of indices and sectors without their highest and lowest points: what most need, and much sooner.
     std::vector<v1::HisQuote> dayBars (const std::string& code, size_t count, int64_t before, Adjustment adjustment = Adjustment::none) const;
     MinuteDay minutes (const std::string& code, int64_t day) const;       // day: Beijing midnight; 0 is today. STAR shares have 26 after the close

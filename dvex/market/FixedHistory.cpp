@@ -29,9 +29,9 @@ std::vector<std::string_view> fieldsOf (std::string_view line)
     }
 }
 
-constexpr double impossiblePrice = 1e5, impossibleNumber = 1e13;
+constexpr double impossiblePrice = 1e5, hugeNumber = 1e13;
 
-// Reads the numbers that follow the first field of a line. Returns false if there are more or fewer of them than `values`, or if one can't be read.
+// Reads the numbers that follow the first field of a line. Returns false if there are too many or too few, or if one is unreadable, negative or huge.
 bool readNumbers (const std::vector<std::string_view>& fields, std::initializer_list<double*> values)
 {
     if (fields.size() != values.size() + 1)
@@ -42,8 +42,8 @@ bool readNumbers (const std::vector<std::string_view>& fields, std::initializer_
         ++field;
         const char* endOfField = field->data() + field->size();
         const auto [end, error] = std::from_chars (field->data(), endOfField, *value);
-        const bool isNumber = error == std::errc() && end == endOfField;
-        if (! isNumber || ! (*value >= 0 && *value < impossibleNumber))
+        const bool isReadable = error == std::errc() && end == endOfField;
+        if (! isReadable || ! (*value >= 0 && *value < hugeNumber))
             return false;
     }
     return true;

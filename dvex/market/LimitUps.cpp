@@ -56,10 +56,10 @@ std::shared_ptr<const LimitUps::Day> LimitUps::today()
     return latestDay;
 }
 
-// Brings the day's events and the counts of each sector up to date.
+// Looks for shares that have reached their upper price limit, and updates the day's events and the counts of each sector.
 void LimitUps::updateLatestDay()
 {
-    findSharesAtLimit();
+    addSharesAtLimit();
     const auto newEvents = findNewEvents();
     auto sectors = countSectors();
     if (newEvents.empty() && sectors == latestDay->sectors)
@@ -86,8 +86,8 @@ std::vector<LimitEvent> LimitUps::findNewEvents()
     return events;
 }
 
-// Finds the shares whose price has reached its upper limit since the last look, and counts for how many days in a row it has.
-void LimitUps::findSharesAtLimit()
+// Adds the shares whose price has reached its upper limit since the last look, and counts for how many days in a row it has.
+void LimitUps::addSharesAtLimit()
 {
     const auto highestPrices = exchange.fieldValues (codes, fieldIds::highest);
     for (size_t i = 0; i < codes.size(); ++i)

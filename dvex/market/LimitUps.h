@@ -54,7 +54,7 @@ private:
 
     void beginDay (int64_t midnight);
     void updateLatestDay();
-    void findSharesAtLimit();
+    void addSharesAtLimit();
     std::vector<LimitEvent> findNewEvents();
     std::vector<const Share*> rankLeaders() const;
     std::map<std::string, LimitSector> countSectors() const;

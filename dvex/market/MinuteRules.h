@@ -25,20 +25,20 @@ inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots
 // Expensive shares are ordered and traded at few prices only: one in each range of 2^rangeBits prices. Extremes may lie between.
 inline int rangeBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
 
-// The only price at which a share is traded in a range of 2^`bits` prices. It is chosen at random.
-inline int tradedPriceInRange (int range, int bits)
+// Picks a price from a range of 2^`bits` prices. It looks random, but is always the same for this range.
+inline int pickPriceInRange (int rangeNumber, int bits)
 {
-    if (bits == 0)
-        return range;
-    const uint64_t pricesInRange = uint64_t { 1 } << bits, randomPlace = randomBits (static_cast<uint64_t> (range)) % pricesInRange;
-    return (range << bits) + static_cast<int> (randomPlace);
+    const int firstPrice = rangeNumber << bits, priceCount = 1 << bits;
+    if (priceCount == 1)
+        return firstPrice;
+    return firstPrice + static_cast<int> (randomBits (static_cast<uint64_t> (rangeNumber)) % static_cast<uint64_t> (priceCount));
 }
 
 // The traded price that is `count` steps above another price, or below it if `count` is negative.
 inline int levelBeside (int price, int count)
 {
     const int bits = rangeBits (price), range = price >> bits;
-    return count == 0 ? price : tradedPriceInRange (range + count, bits);
+    return count == 0 ? price : pickPriceInRange (range + count, bits);
 }
 
 } // namespace market

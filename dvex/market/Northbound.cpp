@@ -25,7 +25,8 @@ double nextOptimism (double optimism, double usualOptimism, const v1::HisQuote& 
 double makeUpTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
 {
     const double usualPart = 0.08 + 0.06 * randomFraction (seedOfDay);
-    const double luck = 0.8 + 0.4 * randomFraction (randomBits (randomBits (seedOfDay, static_cast<uint64_t> (minute.time))));
+    const auto seedOfMinute = randomBits (seedOfDay, static_cast<uint64_t> (minute.time));
+    const double luck = 0.8 + 0.4 * randomFraction (randomBits (seedOfMinute));
     return std::floor (usualPart * minute.amount * luck);
 }
 
@@ -33,7 +34,7 @@ double makeUpTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
 double amountBought (double traded, double optimism) { return std::floor (traded * (0.5 + std::clamp (optimism, -0.6, 0.6) / 2)); }
 double makeUpOpenOrders (double boughtToday, uint64_t seedOfDay) { return std::floor (boughtToday * (0.03 + 0.02 * randomFraction (seedOfDay, 1))); }
 
-// Makes up for how much money foreign investors have bought and sold shares on a day, up to the end of each minute.
+// Simulates the trade of foreign investors on a day. Lists its totals at the end of each minute, in yuan.
 std::vector<NorthboundMinute> makeUpForeignTrade (std::span<const v1::HisQuote> minutes, uint64_t seedOfDay)
 {
     const double usualOptimism = 0.05 * randomNormal (randomBits (seedOfDay));
@@ -78,6 +79,7 @@ int scoreTrend (std::span<const v1::HisQuote> bars)
     return isRising ? 100 : isFalling ? -100 : 0;
 }
 
+bool canAssessLastDay (std::span<const v1::HisQuote> days) { return days.size() >= trendDays; }
 int scoreSentiment (double rising, double falling) { return scoreOf ((rising - falling) / std::max (1.0, rising + falling), 100); }
 int scoreFundamentals (double pe) { return pe > 0 ? scoreOf ((20 - pe) / 12, 100) : 0; }    // shares are cheap at 8 times their earnings, dear at 32
 int scoreNetOfFiveDays (double net, double amountOfDay) { return scoreOf (5 * (net / std::max (1.0, amountOfDay)), 25); }
@@ -93,28 +95,27 @@ double volumeRatioOf (std::span<const v1::HisQuote> days)
     return static_cast<double> (days.back().volume) / std::max (1.0, averageVolume);
 }
 
-// Scores how much spoke for holding shares on the last of several days, judged by the Shanghai exchange alone.
-PositionScores assessLastDay (std::span<const v1::HisQuote> days, double priceEarnings)
+// Scores how much spoke for holding shares on the last of several days. Those of the Shanghai index stand for both exchanges.
+PositionScores assessLastDay (std::span<const v1::HisQuote> shanghaiDays, double priceEarnings)
 {
-    const auto &lastDay = days.back(), &dayBefore = days[days.size() - 2];
+    const auto &lastDay = shanghaiDays.back(), &dayBefore = shanghaiDays[shanghaiDays.size() - 2];
     const double change = lastDay.close / dayBefore.close - 1;
-    const double netOfFiveDays = sumOf (days.last (5), [] (const auto& day) { return mainForceNetOf (day); });
-    const int volumeScore = scoreVolume (volumeRatioOf (days), change >= 0);
-    return { .trend = scoreTrend (days), .fundamentals = scoreFundamentals (priceEarnings), .sentiment = scoreChange (change),
-             .netOfFiveDays = scoreNetOfFiveDays (netOfFiveDays, lastDay.amount),
-             .netOfDay = scoreNetOfDay (mainForceNetOf (lastDay), lastDay.amount),
-             .shanghaiVolume = volumeScore, .shenzhenVolume = volumeScore };
+    const double netPurchasesOfFiveDays = sumOf (shanghaiDays.last (5), [] (const auto& day) { return mainForceNetOf (day); });
+    const int volumeScore = scoreVolume (volumeRatioOf (shanghaiDays), change >= 0);
+    return { .trend = scoreTrend (shanghaiDays), .fundamentals = scoreFundamentals (priceEarnings), .sentiment = scoreChange (change),
+             .netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, lastDay.amount),
+             .netOfDay = scoreNetOfDay (mainForceNetOf (lastDay), lastDay.amount), .shanghaiVolume = volumeScore, .shenzhenVolume = volumeScore };
 }
 
 // Scores how much speaks for holding shares today.
 PositionScores assessToday (const Snapshot& shanghai, const Snapshot& shenzhen, std::span<const v1::HisQuote> latestDays)
 {
-    const double amount = shanghai.quote.amount + shenzhen.quote.amount;
-    const auto netOfFiveDays = static_cast<double> (shanghai.flows.mainForceNet5Days + shenzhen.flows.mainForceNet5Days);
-    const auto netOfToday = static_cast<double> (shanghai.flows.mainForceNet + shenzhen.flows.mainForceNet);
+    const double tradedToday = shanghai.quote.amount + shenzhen.quote.amount;
+    const auto netPurchasesOfFiveDays = static_cast<double> (shanghai.flows.mainForceNet5Days + shenzhen.flows.mainForceNet5Days);
+    const auto netPurchasesToday = static_cast<double> (shanghai.flows.mainForceNet + shenzhen.flows.mainForceNet);
     return { .trend = scoreTrend (latestDays), .fundamentals = scoreFundamentals (shanghai.quote.pe),
              .sentiment = scoreSentiment (shanghai.quote.rising + shenzhen.quote.rising, shanghai.quote.falling + shenzhen.quote.falling),
-             .netOfFiveDays = scoreNetOfFiveDays (netOfFiveDays, amount), .netOfDay = scoreNetOfDay (netOfToday, amount),
+             .netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, tradedToday), .netOfDay = scoreNetOfDay (netPurchasesToday, tradedToday),
              .shanghaiVolume = scoreVolume (shanghai.quote.volumeRatio, shanghai.quote.change >= 0),
              .shenzhenVolume = scoreVolume (shenzhen.quote.volumeRatio, shenzhen.quote.change >= 0) };
 }
@@ -123,10 +124,9 @@ PositionScores assessToday (const Snapshot& shanghai, const Snapshot& shenzhen, 
 PositionScores assessNow (const Exchange& exchange)
 {
     const auto shanghai = exchange.snapshot (shanghaiIndex), shenzhen = exchange.snapshot (shenzhenIndex);
-    const auto tomorrow = exchange.now() + secondsPerDay;
-    const auto daysUntilNow = exchange.dayBars (shanghaiIndex, trendDays, tomorrow);
-    const bool hasTradeBegun = shanghai.quote.last > 0, areEnoughDaysKnown = daysUntilNow.size() == trendDays;
-    if (! hasTradeBegun && areEnoughDaysKnown)
+    const auto daysUntilNow = exchange.dayBars (shanghaiIndex, trendDays, exchange.now() + secondsPerDay);
+    const bool hasTradeBegun = shanghai.quote.last > 0;
+    if (! hasTradeBegun && canAssessLastDay (daysUntilNow))
         return assessLastDay (daysUntilNow, shanghai.quote.pe);
     return assessToday (shanghai, shenzhen, daysUntilNow);
 }
@@ -167,8 +167,9 @@ PositionScores PositionAdvice::scores() const
 }
 
 // How many tenths of one's money to hold in shares, on each of the latest days before today.
-static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, size_t count, const v1::Dyna& today)
+static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, size_t count)
 {
+    const auto today = exchange.snapshot (shanghaiIndex).quote;
     const auto days = exchange.dayBars (shanghaiIndex, trendDays + count, exchange.currentDay());
     const double priceToday = today.last > 0 ? today.last : today.previousClose;
     std::vector<PositionWeight> advice;
@@ -186,12 +187,12 @@ static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, s
 // How many tenths of one's money to hold in shares, on each of the latest days. Today is one of them once trade has begun.
 std::vector<PositionWeight> PositionAdvice::weights (size_t count) const
 {
-    const auto today = exchange.snapshot (shanghaiIndex).quote;
     const bool hasTradeBegun = exchange.now() >= exchange.currentDay() + clock_times::open;
     if (! hasTradeBegun)
-        return adviceOfPastDays (exchange, count, today);
-    auto advice = adviceOfPastDays (exchange, count - 1, today);
-    advice.push_back ({ .time = startOfFiveMinutes (today.time), .tenths = advisedTenths (scores()) });
+        return adviceOfPastDays (exchange, count);
+    auto advice = adviceOfPastDays (exchange, count - 1);
+    const auto timeOfScores = startOfFiveMinutes (exchange.snapshot (shanghaiIndex).quote.time);
+    advice.push_back ({ .time = timeOfScores, .tenths = advisedTenths (scores()) });
     return advice;
 }
 } // namespace market

@@ -4,7 +4,6 @@
 #include <array>
 #include <numeric>
 
-#include "Calendar.h"
 #include "MinuteRules.h"
 #include "Random.h"
 
@@ -48,8 +47,8 @@ template <typename Day> Progress progressOf (const Day& day, const Present& pres
 // How busy trade is today: what was traded in a minute on average, compared with the five days before. 0: there was no trade on these.
 double volumeRatioOf (double volumeToday, double usualVolumePerMinute, Progress progress)
 {
-    const int minutesOfTrade = std::clamp (progress.minute, 1, tradingMinutesPerDay - 1);
-    const double volumePerMinute = volumeToday / minutesOfTrade;
+    const int minutesPerDay = 4 * 60, minutesSoFar = std::clamp (progress.minute, 1, minutesPerDay);
+    const double volumePerMinute = volumeToday / minutesSoFar;
     return usualVolumePerMinute > 0 ? volumePerMinute / usualVolumePerMinute : 0;
 }
 
@@ -100,7 +99,7 @@ WantedFigures figuresNeededFor (int field)
 double valueOf (const Snapshot& snapshot, int fieldId)
 {
     using namespace fieldIds;
-    const auto& [q, flows, orders, timeToClear] = snapshot;
+    const auto& [q, flows, orders, isBeforeAuction] = snapshot;
     switch (fieldId)
     {
         case price: case samePrice: return q.last;
@@ -151,6 +150,7 @@ int64_t countTrades (const DayBar& bar, const ShareSnapshot& today)
     return today.slotsWithTrade + (today.lots - today.slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
 }
 
+void addToTotals (int64_t lots, int slotsWithTrade, ShareSnapshot& totals) { totals.lots += lots; totals.slotsWithTrade += slotsWithTrade; }
 int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
 
 // The trades of a minute, as far as it has come: one for each three seconds.
@@ -163,21 +163,20 @@ SlotTrades tradesSoFar (const DayPath& day, int minute, Progress progress)
     return trades;
 }
 
-// Adds the trades of a minute to a list, and to what was traded today.
-void addMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& trades, ShareSnapshot& today, std::vector<v1::Tick>& list)
+// Adds what was traded in each three-second slot of a minute to a list, and to the totals of the day.
+void addMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& slots, ShareSnapshot& totals, std::vector<v1::Tick>& list)
 {
-    int slot = 0;
-    for (const auto& trade : trades)
+    int slotNumber = 0;
+    for (const auto& slot : slots)
     {
-        ++slot;
-        if (! trade.hasTrade())
+        ++slotNumber;
+        if (! slot.hasTrade())
             continue;
-        const auto countBefore = countTrades (bar, today);
-        today.lots += trade.lots;
-        ++today.slotsWithTrade;
-        const auto newTrades = countTrades (bar, today) - countBefore;
-        const auto time = slotTime (midnightOf (bar.day), minute, slot);
-        list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), newTrades, isAuction (minute) });
+        const auto tradesBefore = countTrades (bar, totals);
+        addToTotals (slot.lots, 1, totals);
+        const auto tradesInSlot = countTrades (bar, totals) - tradesBefore;
+        const auto time = slotTime (midnightOf (bar.day), minute, slotNumber);
+        list.push_back ({ code, time, bar.scale.price (slot.price), bar.scale.shares (slot.lots), tradesInSlot, isAuction (minute) });
     }
 }
 
@@ -185,20 +184,18 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t time)
 {
     const int firstMinute = progressAt (midnightOf (bar.day), time).minute;
-    ShareSnapshot today;
+    ShareSnapshot totals;
     for (int minute = 0; minute < firstMinute; ++minute)
-    {
-        today.lots += day[minute].lots;
-        today.slotsWithTrade += day.view().countSlotsWithTrade (minute);
-    }
+        addToTotals (day[minute].lots, day.view().countSlotsWithTrade (minute), totals);
     std::vector<v1::Tick> list;
     for (int minute = firstMinute; minute < countMinutesBegun (progress); ++minute)
-        addMinute (code, bar, minute, tradesSoFar (day, minute, progress), today, list);
+        addMinute (code, bar, minute, tradesSoFar (day, minute, progress), totals, list);
     std::erase_if (list, [time] (const v1::Tick& trade) { return trade.time <= time; });
     return list;
 }
 
 struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
+struct PartBought { int64_t bought, ofLots; };           // such as 3 of 10 lots
 using VolumesByPrice = std::map<int, BoughtAndSold>;
 
 // Adds lots that were traded at a price to its volume. Up to `mostBought` of them were bought, the others sold. Returns how many were bought.
@@ -212,14 +209,14 @@ int64_t addLots (int64_t lots, int price, int64_t mostBought, VolumesByPrice& vo
     return bought;
 }
 
-// Adds trades to the volumes of their prices. As many of their lots were bought, in proportion, as in the whole minute.
-void addTrades (const SlotTrades& trades, int64_t lotsOfWholeMinute, int64_t boughtInWholeMinute, VolumesByPrice& volumes)
+// Adds trades to the volumes of their prices. A given part of their lots was bought, the others were sold.
+void addTrades (const SlotTrades& trades, PartBought part, VolumesByPrice& volumes)
 {
     int64_t lots = 0, bought = 0;
     for (const auto& trade : trades)
     {
         lots += trade.lots;
-        const int64_t boughtByNow = boughtInWholeMinute * lots / lotsOfWholeMinute;
+        const int64_t boughtByNow = part.bought * lots / part.ofLots;
         bought += addLots (trade.lotsAtLastPrice(), trade.price, boughtByNow - bought, volumes);
         bought += addLots (trade.lotsAtOtherPrice, trade.otherPrice, boughtByNow - bought, volumes);
         bought += addLots (trade.lotsAtThirdPrice, trade.thirdPrice, boughtByNow - bought, volumes);
@@ -233,10 +230,10 @@ VolumesByPrice sumUpByPrice (const ShareDays& shares, const Share& share, const 
     auto purchasesAndSales = shares.flowsAtOpening (share, bar);
     for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
     {
-        const auto& wholeMinute = day[minute];
-        purchasesAndSales.addMinute (wholeMinute, day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
-        if (wholeMinute.lots > 0)
-            addTrades (tradesSoFar (day, minute, progress), wholeMinute.lots, purchasesAndSales.lotsBoughtInLatestMinute(), volumes);
+        purchasesAndSales.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
+        const PartBought partBought { .bought = purchasesAndSales.lotsBoughtInLatestMinute(), .ofLots = day[minute].lots };
+        if (partBought.ofLots > 0)
+            addTrades (tradesSoFar (day, minute, progress), partBought, volumes);
     }
     return volumes;
 }
@@ -245,7 +242,7 @@ enum Direction { down = -1, up = 1 };
 
 bool isBetween (int price, int one, int other) { return std::min (one, other) < price && price < std::max (one, other); }
 
-// The nearest higher or lower price at which there are orders: a usual one, a price limit of the day, or that of a waiting order.
+// The next higher or lower price at which investors order a share.
 int nextPrice (int price, Direction direction, const DayBar& bar, const ShareSnapshot& today)
 {
     int nearest = levelBeside (price, direction);
@@ -321,10 +318,11 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
     return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
 }
 
+static int roundDown (int value, int step) { return value / step * step; }
 static int smallRandomNumber (uint64_t bits, int end) { return static_cast<int> (bits & 0xff) % end; }
 
 // The time on the clock of a price, in steps of three seconds. Each price has its own clock, so that not all orders change at once.
-static int timeOnOwnClock (uint64_t seedOfPrice, const Present& present)
+static int timeOnClockOfPrice (uint64_t seedOfPrice, const Present& present)
 {
     const int minutes = present.day * tradingMinutesPerDay + present.progress.minute;
     return minutes * slotsPerMinute + present.progress.slots + smallRandomNumber (seedOfPrice >> 20, 60);
@@ -349,11 +347,11 @@ static double demandAtTime (int time, uint64_t seed)
 // Makes up how much investors want to trade at a price now, compared with the usual amount (1). It changes every few seconds.
 static double demandAtPrice (int price, const Present& present, uint64_t seedOfShare)
 {
-    const auto seed = randomBits (seedOfShare, ordersAtPrice, static_cast<uint64_t> (price));
-    const int time = timeOnOwnClock (seed, present), timeBetweenChanges = 2 + smallRandomNumber (seed >> 40, 9);
-    const int latestChange = time / timeBetweenChanges * timeBetweenChanges;
-    const double smallDeviation = 0.94 + 0.12 * randomFraction (seed, orderChanges, static_cast<uint64_t> (latestChange));
-    return demandAtTime (latestChange, seed) * smallDeviation;
+    const auto seedOfPrice = randomBits (seedOfShare, ordersAtPrice, static_cast<uint64_t> (price));
+    const int timeBetweenChanges = 2 + smallRandomNumber (seedOfPrice >> 40, 9);
+    const int timeOfLatestChange = roundDown (timeOnClockOfPrice (seedOfPrice, present), timeBetweenChanges);
+    const double smallDeviation = 0.94 + 0.12 * randomFraction (seedOfPrice, orderChanges, static_cast<uint64_t> (timeOfLatestChange));
+    return demandAtTime (timeOfLatestChange, seedOfPrice) * smallDeviation;
 }
 
 // Whether investors may order a share at a price today. If the day's price limits are the same, there are no orders at all.
@@ -362,6 +360,7 @@ static bool isAllowed (int price, const DayBar& bar)
     return price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit && bar.lowerLimit < bar.upperLimit;
 }
 
+static double averageInSteps (const ShareSnapshot& today) { return static_cast<double> (today.amount) / static_cast<double> (today.lots); }
 static bool isPriceLimit (int price, const DayBar& bar) { return price == bar.upperLimit || price == bar.lowerLimit; }
 constexpr int noPrice = 0;
 
@@ -370,13 +369,13 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
 {
     if (price == noPrice)
         return 0;
-    const int smallestOrder = unitsPerLot (facts.bar);
-    const double tradedIn15Seconds = facts.lotsPerMinute / 4;
-    double orders = std::max (3.0 * smallestOrder, tradedIn15Seconds);
+    const int fewestLots = unitsPerLot (facts.bar);
+    const double lotsTradedIn15Seconds = facts.lotsPerMinute / 4;
+    double lots = std::max (3.0 * fewestLots, lotsTradedIn15Seconds);
     if (price == today.last && isPriceLimit (price, facts.bar))
-        orders *= 60;
-    orders *= demandAtPrice (price, present, seed);
-    return facts.bar.scale.shares (std::max<int64_t> (smallestOrder, static_cast<int64_t> (orders)));
+        lots *= 60;
+    lots *= demandAtPrice (price, present, seed);
+    return facts.bar.scale.shares (std::max<int64_t> (fewestLots, static_cast<int64_t> (lots)));
 }
 
 // Lists five prices with orders, from the best one up or down. Where the day's price limits allow no further price, the list ends with `noPrice`.
@@ -445,7 +444,7 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     quote.low = scale.price (today.low);
     quote.volume = scale.shares (today.lots);
     quote.amount = scale.yuan (today.amount);
-    quote.averagePrice = static_cast<double> (today.amount) / static_cast<double> (today.lots) / scale.stepsPerYuan;
+    quote.averagePrice = averageInSteps (today) / scale.stepsPerYuan;
     quote.tradeCount = countTrades (facts.bar, today);
     quote.lastVolume = scale.shares (today.lastLots);
     quote.time = today.lastTime;
@@ -467,8 +466,8 @@ void Quotes::fillShare (const Share& share, const Present& present, const Wanted
     const auto& bar = facts.bar;
     auto& quote = result.quote;
     quote.previousClose = bar.scale.price (bar.previousClose);
-    quote.limitUp = upperLimitOf (bar);
-    quote.limitDown = lowerLimitOf (bar);
+    quote.limitUp = upperLimitInYuan (bar);
+    quote.limitDown = lowerLimitInYuan (bar);
     const double latestPrice = today.opened ? bar.scale.price (today.last) : quote.previousClose;
     fillCompanyValue (facts, latestPrice * facts.circulatingShares, latestPrice * facts.totalShares, quote);
     if (today.opened)
@@ -514,17 +513,16 @@ Snapshot Quotes::findFigures (const v1::ObjInfo& info, const Present& present, c
 }
 
 // Everything that is known of a share, an index or a sector now.
-Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool withRange) const
+Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool highestLowestAverage) const
 {
-    auto result = findFigures (info, present, { .highestLowestAverage = withRange });
+    auto result = findFigures (info, present, { .highestLowestAverage = highestLowestAverage });
     result.quote.code = result.flows.code = result.orders.code = info.code;
     result.quote.name = result.flows.name = result.orders.name = info.name;
     result.orders.previousClose = result.quote.previousClose;
     result.quote.orderRatio = result.orders.orderRatio;
     result.quote.mainForceNet = static_cast<double> (result.flows.mainForceNet);
-    result.timeToClear = present.isTimeToClear();
-    const bool hasTrade = result.quote.time != 0;
-    if (! hasTrade)
+    result.isBeforeAuction = present.isBeforeAuction();
+    if (result.quote.time == 0)
         result.quote.time = present.midnight + clock_times::dayChange;
     return result;
 }
@@ -545,14 +543,14 @@ std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Prese
     const int block = directory.findBlock (info.code);
     if (hasOnlyWholeDays (blocks, block))
         return {};
-    const Progress endOfLatestMinute { .minute = present.progress.minute, .slots = 0 };
+    const Progress startOfRunningMinute { .minute = present.progress.minute, .slots = 0 };
     std::vector<v1::Tick> list;
     int minute = 0;
-    for (const auto& bar : blocks.minutes (block, present.day, endOfLatestMinute))
+    for (const auto& bar : blocks.minutes (block, present.day, startOfRunningMinute))
     {
-        const auto time = slotTime (present.midnight, minute, slotsPerMinute);
-        if (time > after && bar.volume > 0)
-            list.push_back ({ .code = info.code, .time = time, .price = pointsOf (bar.last), .volume = bar.volume, .auction = isAuction (minute) });
+        const auto end = slotTime (present.midnight, minute, slotsPerMinute);
+        if (end > after && bar.volume > 0)
+            list.push_back ({ .code = info.code, .time = end, .price = pointsOf (bar.last), .volume = bar.volume, .auction = isAuction (minute) });
         ++minute;
     }
     return list;
@@ -565,8 +563,8 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     if (share == nullptr)
         return ticksOfBlock (info, present, after);
     const auto facts = shares.facts (*share, present.day);
-    const auto tradeOfToday = shares.presentPath (*share, present.day);
-    return tradeOfToday != nullptr ? listTrades (info.code, facts.bar, *tradeOfToday, progressOf (facts, present), after) : std::vector<v1::Tick>();
+    const auto minutes = shares.minutesOfToday (*share, present.day);
+    return minutes != nullptr ? listTrades (info.code, facts.bar, *minutes, progressOf (facts, present), after) : std::vector<v1::Tick>();
 }
 
 // How many shares were bought and sold at each price today.

@@ -16,12 +16,13 @@ struct Present
     Progress progress;
     int      afterHoursMinutes = 0;       // how many of them are over
 
-    bool isTimeToClear() const { return time < midnight + clock_times::auctionStart; }   // a new day, whose auction hasn't begun
+    bool isBeforeAuction() const { return time < midnight + clock_times::auctionStart; }   // a new day, whose auction hasn't begun
 };
 
-// The price limits of a day, in yuan; 0: there is none.
-inline double lowerLimitOf (const DayBar& bar) { return bar.scale.price (bar.lowerLimit); }
-inline double upperLimitOf (const DayBar& bar) { return bar.upperLimit == DayBar::noLimit ? 0 : bar.scale.price (bar.upperLimit); }
+// A price, or the price limits of a day, in yuan; 0: there is none.
+inline double inYuan (int price, const DayBar& bar) { return bar.scale.price (price); }
+inline double lowerLimitInYuan (const DayBar& bar) { return bar.scale.price (bar.lowerLimit); }
+inline double upperLimitInYuan (const DayBar& bar) { return bar.upperLimit == DayBar::noLimit ? 0 : bar.scale.price (bar.upperLimit); }
 
 struct AfterHours { int64_t volume = 0; double amount = 0; };
 
@@ -33,7 +34,7 @@ class Quotes
 public:
     Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b) : directory (d), model (m), shares (s), blocks (b) {}
 
-    Snapshot snapshot (const v1::ObjInfo& info, const Present& present, bool withRange = true) const;
+    Snapshot snapshot (const v1::ObjInfo& info, const Present& present, bool highestLowestAverage = true) const;
     double value (const v1::ObjInfo& info, const Present& present, int fieldId) const;      // NaN: none
     std::vector<v1::Tick> ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const;
     std::vector<v1::stPriVol> priceVolumes (std::string_view code, const Present& present) const;

@@ -42,18 +42,21 @@ std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
     return {};
 }
 
-struct PlaceInArticle { int number, paragraph; std::vector<std::string> texts; };      // one of the texts is chosen
+static int paragraphOf (int place) { return place / 10; }
+struct PlaceInArticle { int number, paragraph; std::vector<std::string> possibleTexts; };
 
-// Lists the places in an article, each with the texts that fit the facts.
+// Groups the sentences that fit the facts by their place in the article.
 static std::vector<PlaceInArticle> listPlaces (std::span<const Sentence> sentences, const Facts& facts)
 {
     std::vector<PlaceInArticle> places;
     for (const auto& sentence : sentences)
     {
+        auto text = facts.textOf (sentence);
+        if (text.empty())
+            continue;
         if (places.empty() || places.back().number != sentence.place)
-            places.push_back ({ .number = sentence.place, .paragraph = sentence.place / 10, .texts = {} });
-        if (auto text = facts.textOf (sentence); ! text.empty())
-            places.back().texts.push_back (std::move (text));
+            places.push_back ({ .number = sentence.place, .paragraph = paragraphOf (sentence.place), .possibleTexts = {} });
+        places.back().possibleTexts.push_back (std::move (text));
     }
     return places;
 }
@@ -61,8 +64,8 @@ static std::vector<PlaceInArticle> listPlaces (std::span<const Sentence> sentenc
 // Chooses one of the texts for a place in an article. Each version of the article takes the next one.
 static const std::string& chooseText (const PlaceInArticle& place, uint64_t random, unsigned version)
 {
-    const auto count = place.texts.size(), choiceOfFirstVersion = randomBits (random, static_cast<uint64_t> (place.number)) % count;
-    return place.texts[(choiceOfFirstVersion + version) % count];
+    const auto count = place.possibleTexts.size(), choiceOfFirstVersion = randomBits (random, static_cast<uint64_t> (place.number)) % count;
+    return place.possibleTexts[(choiceOfFirstVersion + version) % count];
 }
 
 static bool standsAlone (const std::string& text) { return text.starts_with ('#') || text.starts_with ('@'); }       // a heading, table or chart
@@ -73,10 +76,8 @@ std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& 
 {
     std::vector<std::string> paragraphs;
     int latestParagraph = -1;
-    for (const auto& place : listPlaces (sentences, facts))
+    for (const PlaceInArticle& place : listPlaces (sentences, facts))
     {
-        if (place.texts.empty())
-            continue;
         const auto& text = chooseText (place, random, version);
         if (place.paragraph == latestParagraph && canBeJoined (paragraphs.back(), text))
             paragraphs.back() += text;

@@ -241,7 +241,7 @@ std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar
 }
 
 // All minutes of the present day, kept for callers that ask for its trades again and again. Null if the share isn't traded today.
-std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int day) const
+std::shared_ptr<const DayPath> ShareDays::minutesOfToday (const Share& share, int day) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);

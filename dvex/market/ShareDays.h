@@ -57,9 +57,9 @@ public:
     ShareSnapshot snapshot (const Share& share, int day, Progress now, unsigned figures, DayFacts* facts = nullptr) const;
     struct CopiedMinutes { PathView view; std::vector<Minute> copies; std::shared_ptr<const DayPath> keptAliveForView; };
     void        copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const;
-    bool        isAtRest (const Share& share, int day) const { return facts (share, day).isAtRest(); }
+    bool        staysAsAtOpening (const Share& share, int day) const { return facts (share, day).isAtRest(); }
     std::shared_ptr<const DayPath> path (const Share& share, const DayBar& bar) const;        // any day
-    std::shared_ptr<const DayPath> presentPath (const Share& share, int day) const;           // kept: asked for again and again
+    std::shared_ptr<const DayPath> minutesOfToday (const Share& share, int day) const;        // kept: asked for again and again
     void        findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& prices) const;  // at the end of each minute
     int         findPrice (const Share& share, const DayBar& bar, int minute) const;
     const IntradayShape& marketWalk (int day) const;

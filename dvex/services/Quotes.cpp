@@ -58,4 +58,4 @@ v1::FundFlow  IFullQuoteStock::to_fundflow (const norvek::GluedQuote& quote) { r
 v1::FiveOrder IFullQuoteStock::to_fiveorder (const norvek::GluedQuote& quote) { return snapshotIn (quote).orders; }
 
 // Whether lists should empty their figures of the day before, because a new day has begun and nothing was traded yet.
-bool IFullQuoteStock::is_time2clear (const norvek::GluedQuote& quote) { return snapshotIn (quote).timeToClear; }
+bool IFullQuoteStock::is_time2clear (const norvek::GluedQuote& quote) { return snapshotIn (quote).isBeforeAuction; }

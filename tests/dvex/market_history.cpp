@@ -584,7 +584,7 @@ TEST (MarketTrade, MovesEverythingThatFollows)
     exchange.moveClock (exchange.now() + 900);   // later prices go on from there
     EXPECT_NEAR (exchange.snapshot (code).quote.last / price, 1, 0.03);
     exchange.moveClockToNextDay();
-    EXPECT_TRUE (exchange.snapshot (code).timeToClear);
+    EXPECT_TRUE (exchange.snapshot (code).isBeforeAuction);
     const auto bars = barsOf (exchange, code, 5, 1);
     EXPECT_DOUBLE_EQ (exchange.snapshot (code).quote.previousClose, bars.back().close);
     int64_t volume = 0;
@@ -612,7 +612,7 @@ TEST (MarketClock, ShowsTheDayChange)
     exchange.moveClockToNextDay();
     EXPECT_EQ (dateText (exchange.currentDay()), "2024-05-13");
     const auto cleared = exchange.snapshot ("SH600519");
-    EXPECT_TRUE (cleared.timeToClear);
+    EXPECT_TRUE (cleared.isBeforeAuction);
     EXPECT_EQ (cleared.quote.last, 0);
     EXPECT_EQ (cleared.quote.previousClose, share.last);
     EXPECT_EQ (dateText (cleared.quote.time), "2024-05-13");

@@ -123,7 +123,7 @@ TEST (MarketOpening, WhatIsKnownBeforeTheFirstTrade)
 {
     Exchange exchange (settingsAt ("2024-05-10 09:05:00"));
     const std::vector<std::string> codes { "SH600519", "SH600951" };         // one of them doesn't trade today
-    EXPECT_TRUE (exchange.snapshot (codes[0]).timeToClear);
+    EXPECT_TRUE (exchange.snapshot (codes[0]).isBeforeAuction);
     const auto before = exchange.changeCount (codes[0]);
     exchange.moveClock (parseTime ("2024-05-10 09:16:00"));
     EXPECT_NE (exchange.changeCount (codes[0]), before);
@@ -131,7 +131,7 @@ TEST (MarketOpening, WhatIsKnownBeforeTheFirstTrade)
     {
         const auto snapshot = exchange.snapshot (code);
         const auto& q = snapshot.quote;
-        EXPECT_FALSE (snapshot.timeToClear);
+        EXPECT_FALSE (snapshot.isBeforeAuction);
         EXPECT_EQ (q.last, 0);
         EXPECT_NEAR (q.limitUp, 1.1 * q.previousClose, 0.006);
         EXPECT_DOUBLE_EQ (q.totalValue, q.previousClose * q.totalShares);
