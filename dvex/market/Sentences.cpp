@@ -45,18 +45,16 @@ std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
 static int paragraphOf (int place) { return place / 10; }
 struct PlaceInArticle { int number, paragraph; std::vector<std::string> possibleTexts; };
 
-// Groups the sentences that fit the facts by their place in the article.
+// Lists the places in an article, each with the sentences that may stand there: those that fit the facts.
 static std::vector<PlaceInArticle> listPlaces (std::span<const Sentence> sentences, const Facts& facts)
 {
     std::vector<PlaceInArticle> places;
     for (const auto& sentence : sentences)
     {
-        auto text = facts.textOf (sentence);
-        if (text.empty())
-            continue;
         if (places.empty() || places.back().number != sentence.place)
             places.push_back ({ .number = sentence.place, .paragraph = paragraphOf (sentence.place), .possibleTexts = {} });
-        places.back().possibleTexts.push_back (std::move (text));
+        if (auto text = facts.textOf (sentence); ! text.empty())
+            places.back().possibleTexts.push_back (std::move (text));
     }
     return places;
 }
@@ -78,6 +76,8 @@ std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& 
     int latestParagraph = -1;
     for (const PlaceInArticle& place : listPlaces (sentences, facts))
     {
+        if (place.possibleTexts.empty())
+            continue;
         const auto& text = chooseText (place, random, version);
         if (place.paragraph == latestParagraph && canBeJoined (paragraphs.back(), text))
             paragraphs.back() += text;
