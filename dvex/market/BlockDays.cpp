@@ -5,7 +5,6 @@
 #include <numeric>
 
 #include "Calendar.h"
-#include "Parts.h"
 #include "Random.h"
 
 namespace market
@@ -38,7 +37,6 @@ double BlockDays::pointsPerValue (int block, double paid) const
 // The day of an index or a sector as a bar, from what was known of it at one moment of that day.
 BlockDay dayOf (const BlockSnapshot& snapshot, int day)
 {
-    constexpr int sharesPerLot = 100;
     return { .bar = { .day = day, .traded = snapshot.opened, .previousClose = snapshot.previousClose, .open = snapshot.open, .high = snapshot.high,
                       .low = snapshot.low, .close = snapshot.last, .lots = snapshot.volume / sharesPerLot, .amount = snapshot.amount },
              .flows = snapshot.flows,
@@ -75,9 +73,11 @@ std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int prese
                                                       .flowsSoFar = yesterday->blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
 }
 
-// Forgets what was computed of a day.
-void BlockDays::State::forgetDay()
+// Forgets what was computed of another day, or before the latest trade of a user.
+void BlockDays::State::startDay (int newDay, unsigned tradeCountOfUsers)
 {
+    day = newDay;
+    manualTrades = tradeCountOfUsers;
     members.clear();
     minutes.clear();
     flows.clear();
@@ -105,7 +105,7 @@ void BlockDays::findMembers (State& state, int block) const
         const auto facts = shareDays.facts (shareOf (number), state.day);
         if (isListed (facts))
             state.members.push_back ({ .share = number, .traded = facts.bar.traded, .valueOfPriceStep = valueOfPriceStep (facts),
-                                       .previousClose = facts.bar.previousClose, .scale = facts.bar.scale, .isFromFile = facts.isFromFile });
+                                       .previousClose = facts.bar.previousClose, .scale = facts.bar.scale, .isOnlyWholeDayKnown = facts.isFromFile });
     }
 }
 
@@ -120,22 +120,24 @@ FormerValues BlockDays::findFormerValues (int block, int day) const
     for (const int number : directory.memberShares (block))
     {
         const auto company = shareDays.facts (shareOf (number), day);
-        const double weight = shareOf (number).usualValue() / valueOfAll;
-        sums.dividends += company.dividends * weight;
-        addDay (sums.yesterday, company.past[0], weight);
-        addDay (sums.threeDaysAgo, company.past[1], weight);
-        addDay (sums.fiveDaysAgo, company.past[2], weight);
+        const double dividendWeight = shareOf (number).usualValue() / valueOfAll;
+        sums.dividends += company.dividends * dividendWeight;
+        addDay (sums.yesterday, company.past[0], dividendWeight);
+        addDay (sums.threeDaysAgo, company.past[1], dividendWeight);
+        addDay (sums.fiveDaysAgo, company.past[2], dividendWeight);
     }
     return sums;
 }
 
-// Finds the points with which an index or a sector closed one, three and five days ago.
-void BlockDays::findFormerPoints (State& state, int block, const FormerValues& values) const
+// Finds how many points an index or a sector had on the days before, and how many it has today for what its companies are worth.
+void BlockDays::preparePoints (State& state, int block, int day) const
 {
+    const auto values = findFormerValues (block, day);
     const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
     state.previousClose = std::max (1, pointsOn (values.yesterday, pointsPerYuan));
     state.close3Days = pointsOn (values.threeDaysAgo, pointsPerYuan);
     state.close5Days = pointsOn (values.fiveDaysAgo, pointsPerYuan);
+    state.pointsPerValue = pointsPerValue (block, values.dividends);
 }
 
 // Prepares an index or a sector for a day, unless that has been done.
@@ -143,31 +145,9 @@ void BlockDays::beginDay (State& state, int block, int day) const
 {
     if (isUpToDate (state, day))
         return;
-    state.forgetDay();
-    state.day = day;
-    state.manualTrades = shareDays.manualTradeCount();
+    state.startDay (day, shareDays.manualTradeCount());
     findMembers (state, block);
-    const auto formerValues = findFormerValues (block, day);
-    findFormerPoints (state, block, formerValues);
-    state.pointsPerValue = pointsPerValue (block, formerValues.dividends);
-}
-
-template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more) { addEach (sums, more); }
-
-// Adds up all members of an index or a sector with add (sum, member). If it is much work, several threads share it.
-template <typename Sum> static Sum sumUp (const auto& members, const Sum& zero, const auto& add, bool isMuchWork = true)
-{
-    std::vector<Sum> sumsOfThreads (numParallelParts, zero);
-    const auto addSome = [&] (size_t thread, size_t first, size_t end)
-    {
-        for (size_t i = first; i < end; ++i)
-            add (sumsOfThreads[thread], members[i]);
-    };
-    parallelForParts (members.size(), addSome, isMuchWork);
-    Sum sum = zero;
-    for (const auto& sumOfThread : sumsOfThreads)
-        sum += sumOfThread;
-    return sum;
+    preparePoints (state, block, day);
 }
 
 // Some minutes of a share. They are valid until the same thread asks for others.
@@ -185,32 +165,30 @@ static double asFraction (int64_t relativePrice) { return static_cast<double> (r
 static bool includesOpening (const MinuteSums& sums) { return sums.firstMinute == 0; }
 static void addToEach (auto& sums, const auto& number) { for (auto& sum : sums) sum += number; }
 
-// Adds a company whose price is the same in all minutes.
+// Adds a company whose price is the same all the time.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& company, int price)
 {
-    for (auto& valuesInMinute : sums.values)
-        addToEach (valuesInMinute, company.valueOfPriceStep * price);
-    addToEach (sums.relativePrices, relativePrice (price, company));
-    addToEach (sums.relativePricesOfRunningMinute, relativePrice (price, company));
+    for (auto& valuesEveryThreeSeconds : sums.values)
+        addToEach (valuesEveryThreeSeconds, company.valueOfPriceStep * price);
+    addToEach (sums.relativePricesEveryMinute, relativePrice (price, company));
+    addToEach (sums.relativePricesEveryThreeSeconds, relativePrice (price, company));
 }
 
-// Adds an amount to the total of a day, and returns by how many whole yuan the total has grown.
-static int64_t addToTotal (int64_t& total, int64_t amount, const Scale& scale)
+// How much of a share was traded before a minute.
+static int64_t amountBefore (int endMinute, const PathView& minutes)
 {
-    const auto yuanBefore = scale.wholeYuan (total);
-    total += amount;
-    return scale.wholeYuan (total) - yuanBefore;
+    int64_t amount = 0;
+    for (int minute = minutes.firstMinute; minute < endMinute; ++minute)
+        amount += minutes[minute].amount;
+    return amount;
 }
 
 // Adds all that was traded of a company on a day to the opening minute.
 static void addToOpening (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
-    int64_t totalAmount = 0;
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
-    {
         sums.volume[0] += company.scale.shares (day[minute].lots);
-        sums.amount[0] += addToTotal (totalAmount, day[minute].amount, company.scale);
-    }
+    sums.amount[0] += company.scale.wholeYuan (amountBefore (tradingMinutesPerDay, day));
 }
 
 // Adds a company of which only the whole day is known: its closing price counts in all minutes, and its trade in the opening minute.
@@ -220,20 +198,6 @@ static void addWholeDay (MinuteSums& sums, const BlockMember& company, const Pat
     addSteadyPrice (sums, company, closingPrice);
     if (includesOpening (sums))
         addToOpening (sums, company, day);
-}
-
-// The latest price of a share after each three seconds of a minute.
-static SlotPrices pricesInMinute (const PathView& minutes, int minute, int latestPrice)
-{
-    SlotPrices prices;
-    minutes.fillPrices (minute, prices);
-    for (auto& price : prices)
-    {
-        if (price != 0)
-            latestPrice = price;
-        price = latestPrice;
-    }
-    return prices;
 }
 
 // Adds what all shares of a member are worth at each price of a minute.
@@ -253,23 +217,24 @@ static void addPrices (MinuteSums& sums, const BlockMember& company, const PathV
         const auto prices = pricesInMinute (minutes, minute, latestPrice);
         latestPrice = prices.back();
         addValues (sums.values[i], company, prices);
-        sums.relativePrices[i] += relativePrice (latestPrice, company);
-        for (size_t k = 0; k < sums.relativePricesOfRunningMinute.size(); ++k)
-            sums.relativePricesOfRunningMinute[k] += relativePrice (prices[k], company);
+        sums.relativePricesEveryMinute[i] += relativePrice (latestPrice, company);
+        if (sums.isMinuteStillRunning())
+            for (size_t k = 0; k < prices.size(); ++k)
+                sums.relativePricesEveryThreeSeconds[k] += relativePrice (prices[k], company);
     }
 }
 
 // Adds what was traded of a company in each minute: the number of shares, and the amount in yuan.
 static void addVolumes (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
-    int64_t totalAmount = 0;
-    int minute = minutes.firstMinute;
-    for (; minute < sums.firstMinute; ++minute)
-        totalAmount += minutes[minute].amount;
+    int minute = sums.firstMinute;
+    int64_t amountSoFar = amountBefore (minute, minutes);
     for (size_t i = 0; i < sums.volume.size(); ++i, ++minute)
     {
+        const auto yuanBefore = company.scale.wholeYuan (amountSoFar);
+        amountSoFar += minutes[minute].amount;
+        sums.amount[i] += company.scale.wholeYuan (amountSoFar) - yuanBefore;
         sums.volume[i] += company.scale.shares (minutes[minute].lots);
-        sums.amount[i] += addToTotal (totalAmount, minutes[minute].amount, company.scale);
     }
 }
 
@@ -283,12 +248,12 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day
     const auto& share = shareOf (company.share);
     if (! company.traded)
         return addSteadyPrice (sums, company, company.previousClose);
-    if (company.isFromFile)
+    if (company.isOnlyWholeDayKnown)
         return addWholeDay (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
 
     const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, company), lastMinuteOf (sums));
     addPrices (sums, company, minutes);
-    if (! sums.isRunning())
+    if (sums.needsVolumes())
         addVolumes (sums, company, minutes);
 }
 
@@ -321,9 +286,13 @@ static int64_t amountInMinute (const DayPath& path, int minute, Progress now)
 // Adds what has been traded of a share in each minute up to now, in yuan.
 static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Scale& scale, Progress now)
 {
-    int64_t totalAmount = 0;
+    int64_t amountSoFar = 0;
     for (size_t minute = 0; minute < minutes.size(); ++minute)
-        minutes[minute] += addToTotal (totalAmount, amountInMinute (path, static_cast<int> (minute), now), scale);
+    {
+        const auto yuanBefore = scale.wholeYuan (amountSoFar);
+        amountSoFar += amountInMinute (path, static_cast<int> (minute), now);
+        minutes[minute] += scale.wholeYuan (amountSoFar) - yuanBefore;
+    }
 }
 
 // Adds what was traded of one share on a day to the minutes of its index or sector, in yuan.
@@ -370,21 +339,21 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
     return { state.flows.begin(), state.flows.begin() + count };
 }
 
-static int64_t sumOf (const Flows& flows) { return std::accumulate (flows.begin(), flows.end(), int64_t { 0 }); }
-static Flows flowsInYuan (const Flows& flows, const Scale& scale) { return inWholeYuan (flows, scale, sumOf (flows)); }
+static Flows flowsInYuan (const Flows& flows, const Scale& scale) { return inWholeYuan (flows, scale, std::reduce (flows.begin(), flows.end())); }
+static Flows flowsInYuan (const ShareSnapshot& today, const Scale& scale) { return inWholeYuan (today.flows, scale, today.amount); }
 
-// Adds the money that has flowed into and out of a company by the end of each minute. In a file, all minutes have the flows of the whole day.
+// Adds the money that has flowed into and out of a company by the end of each minute.
 void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
     if (! company.traded || ! hasFlows (share))
         return;
-    if (minutes.size() > 1 && ! company.isFromFile)
+    if (minutes.size() > 1 && ! company.isOnlyWholeDayKnown)
         return addFlowsByMinute (minutes, company, day, firstMinute);
 
     const Progress end { .minute = firstMinute + static_cast<int> (minutes.size()) };
-    const auto flows = shareDays.snapshot (share, day, end, ShareDays::flows).flows;
-    addToEach (minutes, flowsInYuan (flows, company.scale));
+    const auto flowsAtEnd = shareDays.snapshot (share, day, end, ShareDays::flows).flows;
+    addToEach (minutes, flowsInYuan (flowsAtEnd, company.scale));
 }
 
 // Follows the money flows of a company from the opening on, and adds their total at the end of each minute from `firstMinute` on.
@@ -427,7 +396,7 @@ static std::span<const int64_t> valuesInMinute (const MinuteSums& sums, size_t i
 BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t i) const
 {
     auto minute = pointsInMinute (valuesInMinute (sums, i));
-    minute.equalWeightLast = equalWeightPoints (sums.relativePrices[i]);
+    minute.equalWeightLast = equalWeightPoints (sums.relativePricesEveryMinute[i]);
     minute.volume = sums.volume[i];
     minute.amount = sums.amount[i];
     return minute;
@@ -453,12 +422,12 @@ BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
     if (state.simulatedMinute != now.minute)
         state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
     state.simulatedMinute = now.minute;
-    const auto count = static_cast<size_t> (now.slots);
-    const auto valuesSoFar = std::span (state.simulatedSums.values[0]).first (count);
-    const auto relativePricesSoFar = std::span (state.simulatedSums.relativePricesOfRunningMinute).first (count);
-    auto minute = state.pointsInMinute (valuesSoFar);
-    minute.equalWeightLast = state.equalWeightPoints (relativePricesSoFar.back());
-    return minute;
+    const auto priceCountSoFar = static_cast<size_t> (now.slots);
+    const auto valuesSoFar = std::span (state.simulatedSums.values.front()).first (priceCountSoFar);
+    const auto relativePricesSoFar = std::span (state.simulatedSums.relativePricesEveryThreeSeconds).first (priceCountSoFar);
+    auto points = state.pointsInMinute (valuesSoFar);
+    points.equalWeightLast = state.equalWeightPoints (relativePricesSoFar.back());
+    return points;
 }
 
 // The minutes of an index or a sector on the present day, up to now.
@@ -487,7 +456,7 @@ static void completePrices (ShareSnapshot& today, const DayFacts& share)
 static double usualVolumePerMinute (const DayFacts& facts) { return facts.lots5Days * facts.bar.scale.sharesPerLot / 5 / minutesAfterAuction; }
 
 // Adds what is known of a company, and what was traded of its shares on the days before.
-static void addBackground (BlockSnapshot& sum, const DayFacts& facts, int price)
+static void addSizeProfitAndFormerTrade (BlockSnapshot& sum, const DayFacts& facts, int price)
 {
     sum.circulatingShares += facts.circulatingShares;
     sum.totalShares += facts.totalShares;
@@ -555,7 +524,7 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// Replaces the points and the trade of an index by those of the latest day in a file. What its members have traded can't be more than that.
+// Replaces the points and the trade of an index by those of the latest day in a file.
 static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
     if (bars.empty())
@@ -563,8 +532,9 @@ static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& b
     snapshot.opened = snapshot.isFromFile = true;
     snapshot.lastTime = midnightOf (bars.back().day) + clock_times::close;
     takeDay (snapshot, bars.back());
-    snapshot.bought = std::min (snapshot.bought, snapshot.volume);
-    snapshot.lastVolume = std::min (snapshot.lastVolume, snapshot.volume);
+    const int64_t volumeInFile = snapshot.volume;
+    snapshot.bought = std::min (snapshot.bought, volumeInFile);
+    snapshot.lastVolume = std::min (snapshot.lastVolume, volumeInFile);
     snapshot.close3Days = closeBefore (bars, 3);
     snapshot.close5Days = closeBefore (bars, 5);
     snapshot.usualVolumePerMinute = usualVolumePerMinute (bars);
@@ -578,15 +548,16 @@ struct MemberSums
     double highestRatio = 0;                             // of a price to the close of the day before
 };
 
+static int64_t valueAtPrice (int price, const DayFacts& company) { return valueOfPriceStep (company) * price; }
+
 // Adds what all shares of a company are worth now, and were worth at the opening and some minutes ago.
-static void addValues (MemberSums& sums, const DayFacts& facts, const ShareSnapshot& today)
+static void addValues (MemberSums& sums, const DayFacts& company, const ShareSnapshot& today)
 {
-    const auto valuePerStep = valueOfPriceStep (facts);
-    sums.valueNow += valuePerStep * today.last;
-    sums.valueAtOpening += valuePerStep * today.open;
-    sums.valueMinuteAgo += valuePerStep * today.minuteAgo;
-    sums.valueThreeMinutesAgo += valuePerStep * today.threeMinutesAgo;
-    sums.valueFiveMinutesAgo += valuePerStep * today.fiveMinutesAgo;
+    sums.valueNow += valueAtPrice (today.last, company);
+    sums.valueAtOpening += valueAtPrice (today.open, company);
+    sums.valueMinuteAgo += valueAtPrice (today.minuteAgo, company);
+    sums.valueThreeMinutesAgo += valueAtPrice (today.threeMinutesAgo, company);
+    sums.valueFiveMinutesAgo += valueAtPrice (today.fiveMinutesAgo, company);
 }
 
 // Counts a member as rising or falling, and finds the one that has risen most.
@@ -610,7 +581,7 @@ static void addTrades (BlockSnapshot& sum, const Share& share, const Scale& scal
     sum.lastVolume += scale.shares (today.lastLots);
     sum.bought += scale.shares (today.bought);
     if (hasFlows (share))
-        sum.flows += inWholeYuan (today.flows, scale, today.amount);
+        sum.flows += flowsInYuan (today, scale);
 }
 
 // When the latest three seconds of trade ended.
@@ -633,7 +604,7 @@ BlockSnapshot BlockDays::sumUpMembers (int block, int day, Progress now, unsigne
     return sums.snapshot;
 }
 
-// Adds what a company is worth at one moment of a day, and what has been traded of its shares by then.
+// Adds a company to its index or sector: its value and its profit, and what has been traded of its shares by one moment of a day.
 void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned wantedFigures) const
 {
     DayFacts company;
@@ -642,7 +613,7 @@ void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progres
         return;
     completePrices (today, company);
     addValues (sums, company, today);
-    addBackground (sums.snapshot, company, today.last);
+    addSizeProfitAndFormerTrade (sums.snapshot, company, today.last);
     if (! today.opened)
         return;
     sums.snapshot.opened = true;
@@ -698,7 +669,7 @@ void BlockDays::setPoints (MemberSums& members, int block) const
 
 static std::vector<DayBar> barsUntil (int day, const std::vector<FixedBar>& file) { return barsOfFile (file, limitPercentOfIndices, 0, day); }
 
-// Finds what an index or a sector does at one moment of a day, from its members or from a file.
+// Adds up what the members of an index or a sector do at one moment of a day. If a file has bars of the index itself, its points come from there.
 BlockSnapshot BlockDays::makeSnapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const
 {
     prepareDay (block, day, now, wantedFigures);

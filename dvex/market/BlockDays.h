@@ -88,7 +88,7 @@ private:
     void   beginDay (State& state, int block, int day) const;
     void   findMembers (State& state, int block) const;
     FormerValues findFormerValues (int block, int day) const;
-    void   findFormerPoints (State& state, int block, const FormerValues& values) const;
+    void   preparePoints (State& state, int block, int day) const;
     const PathView& minutesOf (const Share& share, int day, int first, int last) const;
     void   addMember (MinuteSums& sums, const BlockMember& company, int day) const;
     MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& emptyMinutes) const;
@@ -113,6 +113,7 @@ private:
     void   estimateRanges (std::span<BlockDay> days, int stockIndex, size_t companyCount, int presentDay) const;
     std::vector<int> largestCompanies (int stockIndex, size_t count) const;
     void   completeDays (std::span<BlockDay> days, int stockIndex, int presentDay) const;
+    void   makeHistory (State& state, int stockIndex, int first, int presentDay) const;
     void   extendHistory (State& state, int stockIndex, int first, int presentDay) const;
     std::vector<BlockDay> historyFrom (State& state, int stockIndex, int first, int presentDay) const;
     std::vector<BlockDay> historyWithRanges (State& state, int stockIndex, int first, int presentDay, DaySpan daysWithRange) const;

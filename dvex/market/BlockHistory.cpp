@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "BlockState.h"
-#include "Parts.h"
 
 namespace market
 {
@@ -40,7 +39,6 @@ double BlockDays::startingPoints (int stockIndex) const
     return fewest + (most - fewest) * randomFraction (hashText (code));
 }
 
-constexpr int sharesPerLot = 100;
 static bool areFlowsKnown (int day, int presentDay) { return day > presentDay - flowDays; }
 
 // What the companies of a stock index were worth on a day, and what was traded of their shares.
@@ -116,14 +114,15 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
     return days;
 }
 
+static auto allBarsInFile (const DailyModel& model, const Share& share, int lastDay) { return model.days (share, 0, lastDay); }
+
 // The bars of a share for each day from `first` to `last`. Until it is listed, it has the price with which its first day began.
 static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                          DailyModel::Content content = DailyModel::Content::wholeBars)
 {
-    constexpr int beginningOfFile = 0;
     const int listedDay = model.listedDay (share);
     if (model.isFromFile (share))
-        return fillGaps (model.days (share, beginningOfFile, std::max (presentDay, listedDay)), first, last);
+        return fillGaps (allBarsInFile (model, share, std::max (presentDay, listedDay)), first, last);
     auto bars = model.days (share, first, std::max (last, listedDay), content);
     const bool hasEachDay = listedDay <= first && std::ssize (bars) == last - first + 1;
     return hasEachDay ? std::move (bars) : fillGaps (bars, first, last);
@@ -139,25 +138,26 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
     return counts;
 }
 
-// Adds what a company was worth on each day, what was traded of its shares, and what dividends it paid: these by its weight in the index.
-static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double weight, int presentDay, DailyModel::Content content)
+// Adds what a company was worth on each day, what was traded of its shares, and what dividends it paid.
+static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double dividendWeight, int presentDay,
+                        DailyModel::Content content)
 {
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
     const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
-    const auto earlierChange = model.capitalChange (share, sums.firstDay - 1);
-    const auto shareCounts = countShares (share.circulatingShares * earlierChange.shareFactor, dividends, sums.firstDay, bars.size());
+    const auto changeBefore = model.capitalChange (share, sums.firstDay - 1);
+    const auto shareCounts = countShares (share.circulatingShares * changeBefore.shareFactor, dividends, sums.firstDay, bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
         if (content == DailyModel::Content::wholeBars && bars[i].traded)
             sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
-    sums.earlierDividends += weight * earlierChange.dividends;
+    sums.earlierDividends += dividendWeight * changeBefore.dividends;
     for (const auto& dividend : dividends)
-        sums.on (dividend.day).dividends += weight * dividend.yield;
+        sums.on (dividend.day).dividends += dividendWeight * dividend.yield;
 }
 
-// Adds up what the companies of a stock index were worth on each day, what was traded of their shares, and what dividends they paid.
+// Adds up what the companies of a stock index were worth on each day and what was traded of their shares, and averages their dividends.
 DailySums BlockDays::sumUpDays (int stockIndex, int first, int last, int presentDay, DailyModel::Content content) const
 {
     const double valueOfAll = usualValueOf (stockIndex);
@@ -169,8 +169,8 @@ DailySums BlockDays::sumUpDays (int stockIndex, int first, int last, int present
     {
         for (const int company : companies | std::views::drop (group * companiesPerGroup) | std::views::take (companiesPerGroup))
         {
-            const double weight = shareOf (company).usualValue() / valueOfAll;
-            addCompany (sumsOfGroups[group], model, shareOf (company), weight, presentDay, content);
+            const double dividendWeight = shareOf (company).usualValue() / valueOfAll;
+            addCompany (sumsOfGroups[group], model, shareOf (company), dividendWeight, presentDay, content);
         }
     });
     for (const auto& sums : sumsOfGroups)
@@ -199,13 +199,13 @@ void BlockDays::makeUpRanges (std::vector<BlockDay>& days, int stockIndex) const
 }
 
 // Sets how many index points a yuan counts on each day. After a dividend, companies are worth less, and each yuan counts more.
-static void setPointsPerYuan (DailySums& sums, double pointsPerYuanIn2024)
+static void setPointsPerYuanAfterDividends (DailySums& sums, double startingPointsPerYuan)
 {
     double dividends = sums.earlierDividends;
     for (auto& sum : sums.days)
     {
         dividends += sum.dividends;
-        sum.pointsPerYuan = pointsPerYuanIn2024 * dividendFactor (dividends);
+        sum.pointsPerYuan = startingPointsPerYuan * dividendFactor (dividends);
     }
 }
 
@@ -232,8 +232,8 @@ static void setPreviousCloses (std::vector<BlockDay>& days)
 std::vector<BlockDay> BlockDays::makeDays (int stockIndex, int first, int last, int presentDay, DailyModel::Content content) const
 {
     auto sums = sumUpDays (stockIndex, first, last, presentDay, content);
-    const double pointsPerYuanIn2024 = startingPoints (stockIndex) / usualValueOf (stockIndex);
-    setPointsPerYuan (sums, pointsPerYuanIn2024);
+    const double startingPointsPerYuan = startingPoints (stockIndex) / usualValueOf (stockIndex);
+    setPointsPerYuanAfterDividends (sums, startingPointsPerYuan);
     std::vector<BlockDay> days;
     for (int day = first; day <= last; ++day)
         days.push_back (makeDay (day, sums.on (day), presentDay));
@@ -254,34 +254,20 @@ struct CompanyDay
     bool tradedIn (int minute) const { return path != nullptr && (*path)[minute].lots > 0; }
     int  priceAfter (int minute) const { return path != nullptr ? (*path)[minute].last : previousClose; }
 
-    // The new price after each three seconds of a minute. It is 0 without a trade.
-    SlotPrices newPricesIn (int minute) const
+    // The latest price after each three seconds of a minute.
+    SlotPrices pricesIn (int minute) const
     {
-        SlotPrices prices {};
         if (tradedIn (minute))
-            path->view().fillPrices (minute, prices);
+            return pricesInMinute (path->view(), minute, priceAfter (minute - 1));
+        SlotPrices prices;
+        prices.fill (priceAfter (minute - 1));
         return prices;
     }
 };
 
 namespace
 {
-// Adds up companies with add (company, sums). Several threads share the work, if there is much.
-template <typename Sum, typename Company, typename Add>
-std::vector<Sum> sumUp (const std::vector<Company>& companies, size_t sumCount, const Add& add)
-{
-    std::vector<Sum> total (sumCount);
-    std::vector sumsOfThreads (numParallelParts, total);
-    const bool isMuchWork = companies.size() * sumCount > 2000;
-    parallelForParts (companies.size(), [&] (size_t thread, size_t first, size_t end)
-    {
-        for (size_t i = first; i < end; ++i)
-            add (companies[i], sumsOfThreads[thread]);
-    }, isMuchWork);
-    for (const auto& sums : sumsOfThreads)
-        addEach (total, sums);
-    return total;
-}
+bool isMuchWork (size_t sumCount) { return sumCount > 2000; }
 
 // What one or more companies are worth at the end of a minute, and between which limits this value stays while the minute runs.
 struct MinuteValue
@@ -298,7 +284,7 @@ struct MinuteValue
 };
 
 // Adds what a company is worth in each minute of a day.
-void addValuesOf (const CompanyDay& company, std::vector<MinuteValue>& values)
+void addValuesOf (std::vector<MinuteValue>& values, const CompanyDay& company)
 {
     int price = company.previousClose;
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
@@ -320,14 +306,9 @@ std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<
     std::array<int64_t, slotsPerMinute> values {};
     for (const auto& company : companies)
     {
-        const auto newPrices = company.newPricesIn (minute);
-        int price = company.priceAfter (minute - 1);
+        const auto prices = company.pricesIn (minute);
         for (size_t i = 0; i < values.size(); ++i)
-        {
-            if (newPrices[i] != 0)
-                price = newPrices[i];
-            values[i] += company.valueAt (price);
-        }
+            values[i] += company.valueAt (prices[i]);
     }
     return values;
 }
@@ -346,7 +327,8 @@ struct ValueRange
 // The lowest and the highest value that all companies together reached on a day.
 ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 {
-    const auto minutes = sumUp<MinuteValue> (companies, tradingMinutesPerDay, addValuesOf);
+    const std::vector<MinuteValue> emptyMinutes (tradingMinutesPerDay);
+    const auto minutes = sumUp (companies, emptyMinutes, addValuesOf, isMuchWork (companies.size() * emptyMinutes.size()));
     ValueRange range { minutes.front().atEnd, minutes.front().atEnd };
     for (const auto& minute : minutes)
         range.include (minute.atEnd);
@@ -358,7 +340,7 @@ ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 }
 } // namespace
 
-// Finds how a company's shares were traded on a day, and what dividends it had paid by then. These count by its weight in a stock index.
+// Finds how a company's shares were traded on a day, and the weight of its dividends up to then in a stock index.
 static CompanyDay followCompany (const DailyModel& model, const ShareDays& shareDays, const Share& share, double weight, int day, int presentDay)
 {
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
@@ -467,17 +449,19 @@ void BlockDays::addValuesByMinute (const Share& share, int firstDay, int present
         addValuesOfDay (shareDays, share, shareCounts[i], bars[i], values[i]);
 }
 
+static std::span<BlockDay> fromFirstIncomplete (std::span<BlockDay> d) { return { std::ranges::find (d, false, &BlockDay::isComplete), d.end() }; }
+
 // Estimates how high and how low a stock index went on some days, from what its largest companies were worth in each minute.
 void BlockDays::estimateRanges (std::span<BlockDay> days, int stockIndex, size_t companyCount, int presentDay) const
 {
-    const std::span daysToEstimate (std::ranges::find (days, false, &BlockDay::isComplete), days.end());
+    const auto daysToEstimate = fromFirstIncomplete (days);
     if (daysToEstimate.empty())
         return;
     const auto companies = largestCompanies (stockIndex, companyCount);
-    const auto values = sumUp<MinuteValues> (companies, daysToEstimate.size(), [&] (int company, std::vector<MinuteValues>& sums)
-    {
-        addValuesByMinute (shareOf (company), daysToEstimate.front().bar.day, presentDay, sums);
-    });
+    const int firstDay = daysToEstimate.front().bar.day;
+    const auto add = [&] (std::vector<MinuteValues>& sums, int company) { addValuesByMinute (shareOf (company), firstDay, presentDay, sums); };
+    const std::vector<MinuteValues> emptyDays (daysToEstimate.size());
+    const auto values = sumUp (companies, emptyDays, add, isMuchWork (companies.size() * emptyDays.size()));
     for (size_t i = 0; i < daysToEstimate.size(); ++i)
         estimateRange (daysToEstimate[i].bar, values[i]);
 }
@@ -510,6 +494,13 @@ const std::vector<FixedBar>* BlockDays::fixedBarsOf (int stockIndex) const
     return model.fixedHistory().empty() ? nullptr : model.fixedHistory().fixedBarsOf (directory.block (stockIndex).code);
 }
 
+// Makes the history of a stock index from `first` to yesterday.
+void BlockDays::makeHistory (State& state, int stockIndex, int first, int presentDay) const
+{
+    state.history = makeDays (stockIndex, first, presentDay - 1, presentDay);
+    state.historyVersion = { presentDay, shareDays.manualTradeCount() };
+}
+
 // Adds earlier days to the history of a stock index: those from `first` on, but at least 20.
 void BlockDays::extendHistory (State& state, int stockIndex, int first, int presentDay) const
 {
@@ -526,14 +517,11 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int stockIndex, int 
     std::lock_guard lock (state.historyMutex);
     const int dayOfPreviousClose = std::max (earliestDay, first - 1);
     if (! state.hasHistory ({ presentDay, shareDays.manualTradeCount() }))
-    {
-        state.history = makeDays (stockIndex, dayOfPreviousClose, presentDay - 1, presentDay);
-        state.historyVersion = { presentDay, shareDays.manualTradeCount() };
-    }
+        makeHistory (state, stockIndex, dayOfPreviousClose, presentDay);
     else if (state.history.front().bar.day > dayOfPreviousClose)
         extendHistory (state, stockIndex, dayOfPreviousClose, presentDay);
-    const auto days = daysBetween (first, presentDay, state.history);
-    return { days.begin(), days.end() };
+    const auto daysUntilYesterday = daysBetween (first, presentDay, state.history);
+    return { daysUntilYesterday.begin(), daysUntilYesterday.end() };
 }
 
 // The same, with the highest and lowest points of `daysWithRange`. They are kept, unless a user's trade has changed prices in the meantime.

@@ -5,11 +5,13 @@
 #include <cmath>
 
 #include "BlockDays.h"
+#include "Parts.h"
 #include "Random.h"
 
 namespace market
 {
 constexpr int limitPercentOfIndices = 10;                // their bars need price limits, too, though an index has none
+constexpr int sharesPerLot = 100;
 constexpr int valueSteps = 10000;                        // the value of shares is counted in this part of a yuan
 inline int64_t valuePerPriceStep (double shares, const Scale& scale) { return static_cast<int64_t> (shares) * (valueSteps / scale.stepsPerYuan); }
 inline int inHundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
@@ -21,7 +23,7 @@ struct BlockMember
     int64_t valueOfPriceStep = 0;         // by which all its shares gain when their price rises by one step
     int     previousClose = 0;
     Scale   scale;
-    bool    isFromFile = false;           // its bars are fixed by a file: such a day is over
+    bool    isOnlyWholeDayKnown = false;  // from a file, which has no minutes
 
     bool isAmountRounded() const { return scale.stepsPerYuan != scale.sharesPerLot; }    // to whole yuan
 };
@@ -41,30 +43,63 @@ template <typename List> void addEach (List& sums, const List& numbers)
         sums[i] += numbers[i];
 }
 
+template <typename Value> void operator+= (std::vector<Value>& sums, const std::vector<Value>& more) { addEach (sums, more); }
+
+// Adds up all members of an index or a sector with add (sum, member). If it is much work, several threads share it.
+template <typename Sum> Sum sumUp (const auto& members, const Sum& zero, const auto& add, bool isMuchWork = true)
+{
+    std::vector<Sum> sumsOfThreads (numParallelParts, zero);
+    const auto addSome = [&] (size_t thread, size_t first, size_t end)
+    {
+        for (size_t i = first; i < end; ++i)
+            add (sumsOfThreads[thread], members[i]);
+    };
+    parallelForParts (members.size(), addSome, isMuchWork);
+    Sum sum = zero;
+    for (const auto& sumOfThread : sumsOfThreads)
+        sum += sumOfThread;
+    return sum;
+}
+
+// The latest price of a share after each three seconds of a minute.
+inline SlotPrices pricesInMinute (const PathView& minutes, int minute, int latestPrice)
+{
+    SlotPrices prices;
+    minutes.fillPrices (minute, prices);
+    for (auto& price : prices)
+    {
+        if (price != 0)
+            latestPrice = price;
+        price = latestPrice;
+    }
+    return prices;
+}
+
 // What all members of an index or a sector do in some minutes. Whole numbers, so that the order of adding doesn't matter.
 struct MinuteSums
 {
     MinuteSums() = default;
-    MinuteSums (int first, size_t count, size_t slots = 0)
-        : firstMinute (first), values (count), relativePrices (count), relativePricesOfRunningMinute (slots), volume (count), amount (count) {}
+    MinuteSums (int first, size_t count, size_t slots = 0) : firstMinute (first), values (count), relativePricesEveryMinute (count),
+        relativePricesEveryThreeSeconds (slots), volume (count), amount (count) {}
     static MinuteSums ofRunningMinute (int minute) { return { minute, 1, slotsPerMinute }; }
-    bool isRunning() const { return ! relativePricesOfRunningMinute.empty(); }  // then its volume and amount aren't known yet
+    bool isMinuteStillRunning() const { return ! relativePricesEveryThreeSeconds.empty(); }
+    bool needsVolumes() const { return ! isMinuteStillRunning(); }       // they are counted when a minute is over
 
     // Adds what other companies were worth in the same minutes, and what was traded of their shares.
     void operator+= (const MinuteSums& other)
     {
         for (size_t m = 0; m < values.size(); ++m)
             addEach (values[m], other.values[m]);
-        addEach (relativePrices, other.relativePrices);
-        addEach (relativePricesOfRunningMinute, other.relativePricesOfRunningMinute);
+        addEach (relativePricesEveryMinute, other.relativePricesEveryMinute);
+        addEach (relativePricesEveryThreeSeconds, other.relativePricesEveryThreeSeconds);
         addEach (volume, other.volume);
         addEach (amount, other.amount);
     }
 
     int  firstMinute = 0;
     std::vector<std::array<int64_t, slotsPerMinute>> values;             // of all shares, after each slot
-    std::vector<int64_t> relativePrices;  // to the close of the day before, after each minute
-    std::vector<int64_t> relativePricesOfRunningMinute;   // after each three seconds
+    std::vector<int64_t> relativePricesEveryMinute;       // compared with the close of the day before
+    std::vector<int64_t> relativePricesEveryThreeSeconds; // only of a minute that still runs
     std::vector<int64_t> volume, amount;
 };
 
@@ -86,7 +121,7 @@ struct BlockDays::State
     MinuteSums simulatedSums;             // of that minute
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
-    void forgetDay();
+    void startDay (int newDay, unsigned tradeCountOfUsers);
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
     int equalWeightPoints (int64_t sumOfRelativePrices) const;
     BlockMinute pointsInMinute (std::span<const int64_t> values) const;

@@ -34,8 +34,9 @@ struct ExecutivePlan
 // One share shows users an example of each kind of purchase. All kinds of buyers buy it on the day before the exchange was started.
 bool isExample (const Share& share) { return share.scenario == Scenario::limitBroken; }
 bool isExampleDay (const DailyModel& model, const Share& share, int day) { return isExample (share) && day == model.programStartDay - 1; }
+bool isExampleOfAllConditions (const DailyModel& model, const Share& share, int day) { return isExampleDay (model, share, day); }
 bool isWatchedClosely (const DailyModel& model, const Share& share, int day) { return isExampleDay (model, share, day); }
-bool hasExamplePurchase (const DailyModel& m, const Share& s, int day) { return isExampleDay (m, s, day) || isExampleDay (m, s, day - 1); }
+bool mustShowUsersAPurchase (const DailyModel& m, const Share& s, int day) { return isExampleDay (m, s, day) || isExampleDay (m, s, day - 1); }
 
 bool mayMoveByTwentyPercent (const Share& share) { return share.limitPercent == 20; }    // in a day
 int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 * number & 0xff); }
@@ -43,13 +44,14 @@ int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 
 // Makes up what the executives of a company plan to trade within ten days: mostly nothing, seldom on several days or together.
 ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
 {
-    const auto randomNumber = bits % 200;
-    if (randomNumber >= 12) return {};
+    constexpr uint64_t buyOnSeveralDays = 0, buyTogether = 1, firstSale = 3, firstWithoutTrade = 12;
+    const auto choice = bits % 200;
+    if (choice >= firstWithoutTrade) return {};
     const int firstDay = firstOfTenDays + randomByte (bits, 2) % 6;
     ExecutivePlan plan { .bits = bits, .executives = 1, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
-    plan.areBuying = randomNumber < 3;
-    if (randomNumber == 0) plan.lastDay += 1 + randomByte (bits, 4) % 3;
-    if (randomNumber == 1) plan.executives += 1 + (bits >> 32) % 3;
+    plan.areBuying = choice < firstSale;
+    if (choice == buyOnSeveralDays) plan.lastDay += 1 + randomByte (bits, 4) % 3;
+    if (choice == buyTogether) plan.executives += 1 + (bits >> 32) % 3;
     return plan;
 }
 
@@ -58,7 +60,7 @@ ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
     const int period = day / ExecutivePlan::dayCount;
     const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (period));
-    if (hasExamplePurchase (model, share, day))
+    if (mustShowUsersAPurchase (model, share, day))
         return { .bits = bits, .executives = 1, .firstDay = day, .lastDay = day, .areBuying = true };
     return makeUpPlan (bits, period * ExecutivePlan::dayCount);
 }
@@ -66,14 +68,16 @@ ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 // The Chinese character at a place in a text. After the last one, the text begins again.
 std::string characterAt (size_t place, std::string_view text) { return std::string (text.substr (place % (text.size() / 3) * 3, 3)); }
 
-// Makes up the Chinese name of the executive who has a post in a company: a family name and two more characters. No two have the same.
+// Makes up the Chinese name of the executive who has a post in a company: a family name and two more characters.
 std::string executiveName (const Share& share, size_t post)
 {
     constexpr std::string_view familyNames = "王李张刘陈杨赵黄周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯于董萧程曹袁邓许傅沈曾彭吕苏卢蒋蔡贾丁魏薛叶阎余潘杜戴夏钟汪田任姜";
     constexpr std::string_view secondCharacters = "建文晓志思静明雨海国永丽俊春庆嘉立宏世玉家子秀光兴德", thirdCharacters = "国博岚强远宜哲桐平军华梅峰林芳琪伟涛杰珍辉轩英荣成敏";
-    constexpr size_t familyNameCount = 60, secondCharacterCount = 26;
+    constexpr size_t familyNameCount = 60, characterCount = 26, distanceOfNames = 7919;  // so that colleagues have different family names
     const auto numberOfExecutive = static_cast<size_t> (share.number) * posts.size() + post;
-    const auto family = numberOfExecutive * 7919, second = family / familyNameCount, third = second / secondCharacterCount;
+    const auto numberOfName = numberOfExecutive * distanceOfNames;
+    const auto family = numberOfName % familyNameCount, givenName = numberOfName / familyNameCount;
+    const auto second = givenName % characterCount, third = givenName / characterCount % characterCount;
     return characterAt (family, familyNames) + characterAt (second, secondCharacters) + characterAt (third, thirdCharacters);
 }
 } // namespace
@@ -105,14 +109,14 @@ static const Share* findAShare (const Directory& directory, const std::string& c
     return share != nullptr && ! share->isBShare() ? share : nullptr;
 }
 
-// Makes up which part of a company's shares northbound investors (who buy through Hong Kong) hold at the end of a day: 1% to 8%.
+// Makes up which part of a company's shares northbound investors (who buy through Hong Kong) hold at the end of a day.
 double Buyers::northboundPart (const Share& share, int day) const
 {
-    constexpr double smallest = 0.01, range = 0.07;
+    constexpr double alwaysHeld = 0.01, mostBeyondThat = 0.07;
     const auto seed = model.seedOf (share);
-    const double changingPart = std::min (range, 1.5 * DailyModel::usualTurnover (share));
-    const double steadyPart = smallest + (range - changingPart) * randomFraction (seed, Subject::holding);
-    return steadyPart + changingPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
+    const double tradedPart = std::min (mostBeyondThat, 1.5 * DailyModel::usualTurnover (share));
+    const double keptPart = alwaysHeld + (mostBeyondThat - tradedPart) * randomFraction (seed, Subject::holding);
+    return keptPart + tradedPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
 // Whether northbound investors hold clearly more of a share at the end of a day than at the end of an earlier one.
@@ -147,7 +151,7 @@ Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar&
         trade = shares.snapshot (share, bar.day, progress, ShareDays::flows);
     const auto bought = trade.flows[superLargeIn] + trade.flows[largeIn], sold = trade.flows[superLargeOut] + trade.flows[largeOut];
     const auto inYuan = [&] (int64_t amount) { return bar.scale.yuan (1) * static_cast<double> (amount); };
-    return { .bought = inYuan (bought), .boughtLessSold = inYuan (bought - sold), .amountOfAll = inYuan (trade.amount) };
+    return { .bought = inYuan (bought), .netPurchase = inYuan (bought - sold), .amountOfAll = inYuan (trade.amount) };
 }
 
 // Computes how far the indices of Shenzhen and Shanghai moved on some days, and keeps it.
@@ -179,12 +183,13 @@ double Buyers::indexChange (const Share& share, int day) const
     return share.isInShanghai ? changes.shanghai : changes.shenzhen;
 }
 
-// Which part of a company's shares was traded on a day. On quiet days, a rough number is enough.
+// Which part of a company's shares was traded on a day. If it is small, it is only estimated, which is faster.
 static double turnoverOf (const DailyModel& model, const Share& share, const DayBar& bar)
 {
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
-    const double roughTurnover = traded / share.circulatingShares;
-    return roughTurnover < 0.04 ? roughTurnover : traded / model.circulatingShares (share, bar.day);
+    const double estimate = traded / share.circulatingShares;
+    if (estimate < 0.04) return estimate;
+    return traded / model.circulatingShares (share, bar.day);
 }
 
 // How much more than its index a share rose on a day; below 0: less. A share that hardly moved counts as 0, which saves computing the index.
@@ -287,7 +292,7 @@ void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vec
     }
 }
 
-// The shares whose largest trading seats the exchange published on a day. The share with the largest amount comes first.
+// The shares for which the exchange published who traded most on a day (the "seats"). The share with the largest amount comes first.
 std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
 {
     const int first = tradingDayNumber (day), last = first;
@@ -430,21 +435,21 @@ std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, cons
 {
     if (! bar.traded || bar.amount == 0)
         return {};
-    if (kind == Buyer::mainForce)
+    if (kind == Buyer::largeInvestors)
         return purchaseOfMainForce (share, bar, time);
-    return kind == Buyer::seats ? purchaseOfSeats (share, bar, time) : purchaseOfExecutives (share, bar, time);
+    return kind == Buyer::brokers ? purchaseOfSeats (share, bar, time) : purchaseOfExecutives (share, bar, time);
 }
 
 // What investors with large orders (the main force) bought of a share on a day, if it was much more than they sold.
 std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const
 {
     const auto trade = mainForceTrade (share, bar, time);
-    if (trade.boughtLessSold <= 0.13 * trade.amountOfAll)
+    if (trade.netPurchase <= 0.13 * trade.amountOfAll)
         return {};
-    const bool haveBoughtVeryMuch = trade.boughtLessSold > 0.17 * trade.amountOfAll;
+    const bool haveBoughtVeryMuch = trade.netPurchase > 0.17 * trade.amountOfAll;
     const bool haveLedTheTrade = trade.bought > 0.29 * trade.amountOfAll;
-    return Purchase { .day = midnightOf (bar.day), .money = trade.boughtLessSold,
-                      .meetsFirstCondition = haveBoughtVeryMuch, .meetsSecondCondition = haveLedTheTrade };
+    return Purchase { .day = midnightOf (bar.day), .money = trade.netPurchase,
+                      .meetsFirstSearchCondition = haveBoughtVeryMuch, .meetsSecondSearchCondition = haveLedTheTrade };
 }
 
 // Adds what a broker's branch spent on a share. Branches are known for success in the short term, or in the medium term, at random.
@@ -454,11 +459,11 @@ static void addBranch (const ShareWithSeats::Seat& branch, int day, Purchase& su
     const auto bits = randomBits (hashText (branch.name), Subject::seatSuccess, bitsOf (day / daysOfSuccess));
     const bool hasShortTermSuccess = bits % 8 == 0, hasMediumTermSuccess = (bits >> 8) % 8 == 0;
     sum.money += branch.money;
-    sum.meetsFirstCondition |= hasShortTermSuccess;
-    sum.meetsSecondCondition |= hasMediumTermSuccess;
+    sum.meetsFirstSearchCondition |= hasShortTermSuccess;
+    sum.meetsSecondSearchCondition |= hasMediumTermSuccess;
 }
 
-// Makes up what the largest buyers of a share, branches of brokers, spent on a day. It is known once the exchange has published it.
+// What the branches of brokers that bought most of a share spent on a day, if the exchange has published it by `time`.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (reasonToPublishTraders (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
@@ -467,8 +472,8 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
     for (const auto& branch : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), buyers))
         if (branch.money > 0)
             addBranch (branch, bar.day, sum);
-    if (isExampleDay (model, share, bar.day))
-        sum.meetsFirstCondition = sum.meetsSecondCondition = true;
+    if (isExampleOfAllConditions (model, share, bar.day))
+        sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;
     return sum;
 }
 
@@ -481,7 +486,7 @@ static bool hasExecutiveBought (const std::string& name, const DailyModel& model
     return false;
 }
 
-// What a company's executives bought of its share on a day. Users can search for two conditions: one also bought the day before, or several bought.
+// What a company's executives bought of its share on a day, if that is known at `time`.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (bar.day > newestDayWithTrade (time))
@@ -493,24 +498,24 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     Purchase sum { .day = midnightOf (bar.day) };
     for (const auto& purchase : purchases)
         sum.money += purchase.shares * purchase.price;
-    sum.meetsFirstCondition = hasExecutiveBought (purchases[0].name, model, share, bar.day - 1);
-    sum.meetsSecondCondition = purchases.size() > 1;
+    sum.meetsFirstSearchCondition = hasExecutiveBought (purchases.front().name, model, share, bar.day - 1);
+    sum.meetsSecondSearchCondition = purchases.size() > 1;
     return sum;
 }
 
 // Whether the main force (all who place large orders) bought clearly more of a share than it sold, on these days together.
 bool Buyers::hasMainForceBought (const Share& share, std::span<const DayBar> days, int64_t time) const
 {
-    double boughtLessSold = 0, amountOfAll = 0;
+    double netPurchase = 0, amountOfAll = 0;
     for (const auto& bar : days)
     {
         if (! bar.traded)
             continue;
         const auto trade = mainForceTrade (share, bar, time);
-        boughtLessSold += trade.boughtLessSold;
+        netPurchase += trade.netPurchase;
         amountOfAll += trade.amountOfAll;
     }
-    return boughtLessSold > 0.05 * amountOfAll;          // of everybody's trade
+    return netPurchase > 0.05 * amountOfAll;             // of everybody's trade
 }
 
 static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int first, int last)
@@ -518,7 +523,7 @@ static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int 
     return { std::ranges::lower_bound (bars, first, {}, &DayBar::day), std::ranges::upper_bound (bars, last, {}, &DayBar::day) };
 }
 
-static bool dependsOnIndices (Buyer kind) { return kind == Buyer::seats; }               // as the exchange compares shares with them
+static bool dependsOnIndices (Buyer kind) { return kind == Buyer::brokers; }             // as the exchange compares shares with them
 static int firstOfFiveDays (int last) { return std::max (0, last - 4); }
 
 // Adds each purchase of a share by one kind of buyer. The best choices are those that meet a condition while the main force buys, too.
@@ -562,37 +567,34 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
 }
 
 // Success in the short term (the first condition) only counts on the newest day. Removes older purchases that meet no other condition.
-static void removeOldShortTermSuccess (std::vector<Purchase>& purchases, int64_t newestDay)
+static void removeOutdatedPurchases (Buyer kind, std::vector<Purchase>& purchases, int64_t newestDay)
 {
+    if (kind != Buyer::brokers) return;
     for (auto& purchase : purchases)
         if (purchase.day != newestDay)
-            purchase.meetsFirstCondition = false;
+            purchase.meetsFirstSearchCondition = false;
     std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsAnyCondition(); });
 }
 
 // The shares that one kind of buyer bought lately, each with the sum of its purchases. Of the main force, only the newest day counts.
 std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 {
-    const auto newestDay = kind == Buyer::seats ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));
-    const int dayCount = kind == Buyer::mainForce ? 1 : 20;
+    const auto newestDay = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));
+    const int dayCount = kind == Buyer::largeInvestors ? 1 : 20;
     const auto firstDay = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
     auto list = purchases (kind, firstDay, newestDay, time);
-    if (kind == Buyer::seats)
-        removeOldShortTermSuccess (list, newestDay);
+    removeOutdatedPurchases (kind, list, newestDay);
     return addUpByShare (list, newestDay);
 }
-
-// What northbound investors (who buy through Hong Kong) bought is published on the next day.
-static bool isNorthboundTradeKnown (const DayBar& bar, int64_t time) { return bar.traded && bar.day > 0 && bar.day < tradingDayNumber (time); }
 
 // Who bought a share on a day, as far as it is known at `time`: a sum of flags.
 int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
-    constexpr int northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executivesFlag = 256;
+    constexpr int northboundFlag = 32, brokersFlag = 64, largeInvestorsFlag = 128, executivesFlag = 256;
     int flags = 0;
-    if (isNorthboundTradeKnown (bar, time) && haveNorthboundInvestorsBought (share, bar.day - 1, bar.day)) flags += northboundFlag;
-    if (purchaseOf (Buyer::seats, share, bar, time)) flags += seatsFlag;
-    if (purchaseOf (Buyer::mainForce, share, bar, time)) flags += mainForceFlag;
+    if (isNorthboundPurchaseKnown (share, bar, time)) flags += northboundFlag;
+    if (purchaseOf (Buyer::brokers, share, bar, time)) flags += brokersFlag;
+    if (purchaseOf (Buyer::largeInvestors, share, bar, time)) flags += largeInvestorsFlag;
     if (purchaseOf (Buyer::executives, share, bar, time)) flags += executivesFlag;
     return flags;
 }

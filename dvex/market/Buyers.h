@@ -14,7 +14,7 @@
 
 namespace market
 {
-enum class Buyer : int { executives = 0, seats = 1, mainForce = 2 };
+enum class Buyer : int { executives = 0, brokers = 1, largeInvestors = 2 };
 
 // What one kind of buyer has bought of a share.
 struct Purchase
@@ -25,16 +25,16 @@ struct Purchase
     double  moneyOfNewestDay = 0;        // the part of `money` from the newest day
     // Two conditions for each kind. Executives: one bought on days in a row; several bought on one day. Seats: one is successful
     // in the short term; in the medium term. Main force: it buys fast; it leads.
-    bool meetsFirstCondition = false, meetsSecondCondition = false;
+    bool meetsFirstSearchCondition = false, meetsSecondSearchCondition = false;
     bool isBestChoice = false;           // it meets a condition, and the main force bought more than it sold in five days
-    bool meetsAnyCondition() const { return meetsFirstCondition || meetsSecondCondition; }
+    bool meetsAnyCondition() const { return meetsFirstSearchCondition || meetsSecondSearchCondition; }
     // Adds a later purchase of the same share. The sum meets each condition that one of them meets.
     void operator+= (const Purchase& later)
     {
         day = later.day;
         money += later.money;
-        meetsFirstCondition |= later.meetsFirstCondition;
-        meetsSecondCondition |= later.meetsSecondCondition;
+        meetsFirstSearchCondition |= later.meetsFirstSearchCondition;
+        meetsSecondSearchCondition |= later.meetsSecondSearchCondition;
         isBestChoice |= later.isBestChoice;
     }
 };
@@ -80,9 +80,12 @@ public:
     double northboundPart (const Share& share, int day) const;          // of its circulating shares, at the end of that day
 
 private:
-    struct MainForceTrade { double bought = 0, boughtLessSold = 0, amountOfAll = 0; };   // in yuan; amountOfAll: of everybody's trade
+    struct MainForceTrade { double bought = 0, netPurchase = 0, amountOfAll = 0; };      // in yuan; amountOfAll: of everybody's trade
     MainForceTrade mainForceTrade (const Share& share, const DayBar& bar, int64_t time) const;
     bool   haveNorthboundInvestorsBought (const Share& share, int earlierDay, int day) const;
+    // Whether northbound investors (who buy through Hong Kong) bought a share on a day. This is published on the next day.
+    bool   isNorthboundPurchaseKnown (const Share& share, const DayBar& bar, int64_t time) const
+    { return bar.traded && bar.day > 0 && bar.day < tradingDayNumber (time) && haveNorthboundInvestorsBought (share, bar.day - 1, bar.day); }
     bool   isIndexChangeCached (int day) const { return ! std::isnan (indexChanges[static_cast<size_t> (day)].shanghai); }
     void   cacheIndexChanges (int first, int last) const;
     double indexChange (const Share& share, int day) const;

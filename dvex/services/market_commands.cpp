@@ -49,7 +49,7 @@ static void addSignalsAndBuyers (json::Object& result, Library& library, const s
             pools.push_back (pool->name);
     json::Array buyers;
     constexpr std::pair<market::Buyer, const char*> kinds[] {
-        { market::Buyer::executives, "executives" }, { market::Buyer::seats, "seats" }, { market::Buyer::mainForce, "main force" } };
+        { market::Buyer::executives, "executives" }, { market::Buyer::brokers, "seats" }, { market::Buyer::largeInvestors, "main force" } };
     for (const auto& [kind, name] : kinds)
         for (const auto& purchase : library.exchange.buyers().latestPurchases (kind, library.exchange.now()))
             if (purchase.code == code)

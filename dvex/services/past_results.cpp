@@ -106,7 +106,7 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
 // Which purchases belong to a pool. The pools of executives, of trading seats and of the main force have names of their own for two conditions.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
-    constexpr auto first = &market::Purchase::meetsFirstCondition, second = &market::Purchase::meetsSecondCondition;
+    constexpr auto first = &market::Purchase::meetsFirstSearchCondition, second = &market::Purchase::meetsSecondSearchCondition;
     constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
     static const std::map<std::string, PurchaseCondition> conditions { { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
         { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },           // executives
@@ -120,7 +120,7 @@ PurchaseCondition conditionOfPool (const std::string& pool)
 Picks picksOfAllBuyers (const Library& library, const Days& days)
 {
     Picks all;
-    for (const auto buyer : { Buyer::executives, Buyer::seats, Buyer::mainForce })
+    for (const auto buyer : { Buyer::executives, Buyer::brokers, Buyer::largeInvestors })
         std::ranges::move (purchasesOf (buyer, library, days, everyPurchase), std::back_inserter (all));
     sortByCodeAndDay (all);
     return all;
@@ -321,9 +321,9 @@ FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
     if (pool == StrategyPool::executives)
         return searchForPurchases (Buyer::executives, choice);
     if (pool == StrategyPool::seats)
-        return searchForPurchases (Buyer::seats, choice);
+        return searchForPurchases (Buyer::brokers, choice);
     if (pool == StrategyPool::mainForce)
-        return searchForPurchases (Buyer::mainForce, choice);
+        return searchForPurchases (Buyer::largeInvestors, choice);
     const std::vector<std::string> usualSignals { "放量上攻", "趋势共振" }, chosenSignals = runtime::split (choice, ",");
     const auto signals = chosenSignals.empty() ? usualSignals : chosenSignals;
     return [=] (auto& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };

@@ -125,7 +125,7 @@ Pool choice { "JingXuan", [] (Library& library, int64_t time)
 {
     const auto recentSignals = RecentSignals::at (library, time);
     std::set<std::string> bought;
-    for (const auto kind : { Buyer::executives, Buyer::seats, Buyer::mainForce })
+    for (const auto kind : { Buyer::executives, Buyer::brokers, Buyer::largeInvestors })
         for (const auto& purchase : library.exchange.buyers().latestPurchases (kind, time))
             bought.insert (purchase.code);
     PoolItems items;
@@ -138,8 +138,8 @@ Pool choice { "JingXuan", [] (Library& library, int64_t time)
 
 struct KindOfBuyer { qzxg::StrategyPool pool; Buyer buyer; const char* moneyKey; };
 constexpr KindOfBuyer kindsOfBuyers[] { { qzxg::StrategyPool::executives, Buyer::executives, "executiveFunds" },
-                                        { qzxg::StrategyPool::seats, Buyer::seats, "seatFouds" },
-                                        { qzxg::StrategyPool::mainForce, Buyer::mainForce, "daDanFouds" } };
+                                        { qzxg::StrategyPool::seats, Buyer::brokers, "seatFouds" },
+                                        { qzxg::StrategyPool::mainForce, Buyer::largeInvestors, "daDanFouds" } };
 
 const std::map<qzxg::StrategyPool, Pool*> poolsOfStrategies {
     { qzxg::StrategyPool::research, &research }, { qzxg::StrategyPool::whiteHorse, &whiteHorse }, { qzxg::StrategyPool::forecast, &forecast },
@@ -161,8 +161,8 @@ bool isWanted (const market::Purchase& purchase, const std::set<int>& conditions
 {
     if (conditions.contains (bestChoice))
         return purchase.isBestChoice;
-    return conditions.empty() || (conditions.contains (firstCondition) && purchase.meetsFirstCondition)
-                              || (conditions.contains (secondCondition) && purchase.meetsSecondCondition);
+    return conditions.empty() || (conditions.contains (firstCondition) && purchase.meetsFirstSearchCondition)
+                              || (conditions.contains (secondCondition) && purchase.meetsSecondSearchCondition);
 }
 
 // Leaves only what was bought on the newest day, with the money that was paid on that day.
@@ -180,7 +180,7 @@ std::set<int> conditionsFor (Buyer buyer, const qzxg::StrategyPoolRequest& reque
 }
 
 // Whether a user wants only what trading seats bought on the newest day. For purchases of more days, he switches on the second condition.
-bool wantsOnlyNewestDay (Buyer buyer, const std::set<int>& conditions) { return buyer == Buyer::seats && ! conditions.contains (secondCondition); }
+bool wantsOnlyNewestDay (Buyer buyer, const std::set<int>& conditions) { return buyer == Buyer::brokers && ! conditions.contains (secondCondition); }
 
 // The shares that one kind of buyer bought, as far as the user wants to see them.
 std::vector<market::Purchase> requestedPurchases (Library& library, Buyer buyer, const qzxg::StrategyPoolRequest& request)
@@ -299,8 +299,8 @@ void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallb
         json::Array list;
         for (const auto& [code, share] : shares)
         {
-            json::Object record { { "marketCode", code }, { "longhu", share.buyers.contains (Buyer::seats) ? 1 : 0 },
-                                  { "zhuli", share.buyers.contains (Buyer::mainForce) ? 1 : 0 },
+            json::Object record { { "marketCode", code }, { "longhu", share.buyers.contains (Buyer::brokers) ? 1 : 0 },
+                                  { "zhuli", share.buyers.contains (Buyer::largeInvestors) ? 1 : 0 },
                                   { "gaoguan", share.buyers.contains (Buyer::executives) ? 1 : 0 } };
             list.add (otherPools.addMarksTo (record, code));
         }

@@ -148,7 +148,7 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
     {
         const Exchange exchange (settingsAt ("2024-05-10 10:30:00", seed));
         const auto& buyers = exchange.buyers();
-        const std::pair<Buyer, int> kinds[] { { Buyer::executives, 256 }, { Buyer::seats, 64 }, { Buyer::mainForce, 128 } };
+        const std::pair<Buyer, int> kinds[] { { Buyer::executives, 256 }, { Buyer::brokers, 64 }, { Buyer::largeInvestors, 128 } };
         for (const auto& [kind, flag] : kinds)
         {
             const auto pool = buyers.latestPurchases (kind, exchange.now());
@@ -175,7 +175,7 @@ TEST (MarketPicks, BuyersAreToldTheSameEverywhere)
             return 100 * (bar.close / bar.previousClose - 1);
         };
         const double shanghai = changeOf ("SH000001"), shenzhen = changeOf ("SZ399106");
-        const auto bought = buyers.purchases (Buyer::seats, day, day, exchange.now());
+        const auto bought = buyers.purchases (Buyer::brokers, day, day, exchange.now());
         EXPECT_EQ (bought.size(), buyers.sharesWithSeats (day).size()) << "whoever was published has buyers";
         std::set<std::string> reasons;
         for (const auto& share : buyers.sharesWithSeats (day))
