@@ -114,15 +114,15 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
     return days;
 }
 
-static auto allBarsInFile (const DailyModel& model, const Share& share, int lastDay) { return model.days (share, 0, lastDay); }
+static auto allBarsInFile (const DailyModel& m, const Share& s, int presentDay) { return m.days (s, 0, std::max (presentDay, m.listedDay (s))); }
 
 // The bars of a share for each day from `first` to `last`. Until it is listed, it has the price with which its first day began.
 static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                          DailyModel::Content content = DailyModel::Content::wholeBars)
 {
-    const int listedDay = model.listedDay (share);
     if (model.isFromFile (share))
-        return fillGaps (allBarsInFile (model, share, std::max (presentDay, listedDay)), first, last);
+        return fillGaps (allBarsInFile (model, share, presentDay), first, last);
+    const int listedDay = model.listedDay (share);
     auto bars = model.days (share, first, std::max (last, listedDay), content);
     const bool hasEachDay = listedDay <= first && std::ssize (bars) == last - first + 1;
     return hasEachDay ? std::move (bars) : fillGaps (bars, first, last);
