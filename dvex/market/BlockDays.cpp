@@ -62,15 +62,15 @@ std::shared_ptr<const BlockDays::FormerDay> BlockDays::formerDay (int day) const
 }
 
 // Yesterday's minutes of an index or a sector; null for any other day.
-std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int presentDay) const
+std::shared_ptr<const DayByMinute> BlockDays::fullDay (int block, int day, int presentDay) const
 {
     if (day != presentDay - 1)
         return nullptr;
     const auto yesterday = formerDay (day);
     constexpr bool withRange = true;
-    return std::make_shared<const FullDay> (FullDay { .total = yesterday->blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
-                                                      .minutes = yesterday->blocks.minutes (block, day, wholeDay),
-                                                      .flowsSoFar = yesterday->blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
+    return std::make_shared<const DayByMinute> (DayByMinute { .total = yesterday->blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
+                                                              .minutes = yesterday->blocks.minutes (block, day, wholeDay),
+                                                              .flowsSoFar = yesterday->blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
 }
 
 // Forgets what was computed of another day, or before the latest trade of a user.

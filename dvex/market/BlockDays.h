@@ -36,7 +36,7 @@ struct BlockMinute
 };
 
 // A day minute by minute, as it is shown while it happens.
-struct FullDay
+struct DayByMinute
 {
     std::shared_ptr<const BlockSnapshot> total;
     std::vector<BlockMinute> minutes;
@@ -73,7 +73,7 @@ public:
     std::vector<int64_t> amounts (int block, int day, Progress now) const;                  // traded in each minute of any day
     std::vector<Flows> flowsByMinute (int block, int day, int count) const;                      // up to the end of each minute
     const std::vector<FixedBar>* fixedBarsOf (int stockIndex) const;                             // bars that replace a block's own; null: none
-    std::shared_ptr<const FullDay> fullDay (int block, int day, int presentDay) const;           // null for all but the day before the present one
+    std::shared_ptr<const DayByMinute> fullDay (int block, int day, int presentDay) const;       // null for all but the day before the present one
 
     // From `first` to yesterday, or from a file to the present day. Outside `daysWithRange`, highest and lowest points may be random.
     std::vector<BlockDay> days (int stockIndex, int first, int presentDay, DaySpan daysWithRange) const;

@@ -12,6 +12,7 @@ namespace
 constexpr int minutePeriod = 0, weekPeriod = 6, monthPeriod = 7, quarterPeriod = 8;
 
 int tenYearsBefore (int day) { return firstTradingDayFrom (monthsBefore (midnightOf (day), 120)); }
+int firstDayInCharts (const FixedHistory& files, const std::string& code, int today) { return files.fixedBarsOf (code) ? 0 : tenYearsBefore (today); }
 
 // Makes a bar longer by the one that follows it.
 void append (v1::HisQuote& bar, const v1::HisQuote& next)
@@ -30,24 +31,24 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
 }
 
 // Sets the average price of a bar. If nobody paid its prices, as with an index, it is the average of the four prices.
-void setAverage (v1::HisQuote& bar, const v1::ObjInfo& security, Adjustment adjustment = Adjustment::none)
+void setAveragePrice (v1::HisQuote& bar, const v1::ObjInfo& security, Adjustment adjustment = Adjustment::none)
 {
     const bool werePricesPaid = ! security.isIndex() && adjustment == Adjustment::none && bar.volume > 0;
     const double average = werePricesPaid ? bar.amount / static_cast<double> (bar.volume) : (bar.open + bar.high + bar.low + bar.close) / 4;
     bar.averagePrice = std::clamp (average, bar.low, bar.high);
 }
 
-// The number of the week, month or quarter that a day belongs to.
+// The running number of the week, month or quarter that a day belongs to.
 int calendarPeriodOf (int64_t midnight, int period)
 {
     static const auto firstMonday = timeOfDate (1969, 12, 29);
     if (period == weekPeriod)
         return static_cast<int> ((midnight - firstMonday) / (7 * secondsPerDay));
-    const int month = monthNumber (midnight);
-    return period == quarterPeriod ? month / 3 : month;
+    const int monthsSinceYear0 = monthNumber (midnight);
+    return period == quarterPeriod ? monthsSinceYear0 / 3 : monthsSinceYear0;
 }
 
-// Joins the bars of days to bars of weeks, months or quarters.
+// Joins the bars of days to bars of weeks, months or quarters, and sets their average prices.
 std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, const v1::ObjInfo& security, int period, Adjustment adjustment)
 {
     std::vector<v1::HisQuote> bars;
@@ -57,7 +58,7 @@ std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, const
         else
             bars.push_back (day);
     for (auto& bar : bars)
-        setAverage (bar, security, adjustment);
+        setAveragePrice (bar, security, adjustment);
     return bars;
 }
 } // namespace
@@ -68,21 +69,21 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& n
     return share != nullptr ? daysOfShare (*share, now, first) : daysOfBlock (directory.findBlock (info.code), now, first, withToday, exactDays);
 }
 
-// What has been traded of a share today: an empty day before its first trade.
-Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& barOfWholeDay, const Present& present) const
+// What a simulated share has done today until now. The whole day, with all that will only happen later, is made up beforehand.
+Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& simulatedDay, const Present& present) const
 {
     const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
     if (! now.opened)
         return {};
-    Day today { .bar = barOfWholeDay, .hasFlows = areFlowsKnown (share, present.day, present) };
+    Day today { .bar = simulatedDay, .hasFlows = areFlowsKnown (share, present.day, present) };
     today.bar.open = now.open;
     today.bar.high = now.high;
     today.bar.low = now.low;
     today.bar.close = now.last;
     today.bar.lots = now.lots;
     today.bar.amount = now.amount;
-    today.flows = inWholeYuan (now.flows, today.bar.scale, now.amount);
-    today.afterHours = quotes.afterHours (share, barOfWholeDay, present.afterHoursMinutes);
+    today.flows = inWholeYuan (now.flows, simulatedDay.scale, now.amount);
+    today.afterHours = quotes.afterHours (share, simulatedDay, present.afterHoursMinutes);
     return today;
 }
 
@@ -122,17 +123,17 @@ static BlockDay blockDayUntilNow (const BlockDays& blocks, int block, const Pres
 }
 
 static bool includes (DaySpan days, int day) { return day >= days.first && day <= days.last; }
-static bool changesToday (const BlockDays& b, int block, const Present& now) { return b.fixedBarsOf (block) == nullptr && now.progress.minute > 0; }
+static bool hasPricesOfToday (const BlockDays& b, int block, const Present& now) { return ! b.fixedBarsOf (block) && now.progress.minute > 0; }
 
 // The days of an index from `first` to yesterday, or to today if this is wanted. Highest and lowest points are exact on `exactDays` only.
 std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, bool withToday, DaySpan exactDays) const
 {
     auto blockDays = blocks.days (block, first, present.day, exactDays);
-    if (withToday && changesToday (blocks, block, present))
+    if (withToday && hasPricesOfToday (blocks, block, present))
         blockDays.push_back (blockDayUntilNow (blocks, block, present, includes (exactDays, present.day)));
     std::vector<Day> list;
     for (const auto& day : blockDays)
-        list.push_back ({ .bar = day.bar, .flows = day.flows, .hasFlows = day.hasFlows && day.flows != Flows() });
+        list.push_back ({ .bar = day.bar, .flows = day.flows, .hasFlows = hasKnownFlows (day) });
     return list;
 }
 
@@ -145,25 +146,25 @@ struct Charts::Question
     const Present& present;
     const BarRequest& request;
     int oldestDay = 0;                                   // there are no bars before it
-    std::vector<PriceDrop> priceDrops;
+    std::vector<PriceDrop> dropsAfterDividends;
     int lastDay() const { return std::min (present.day, tradingDayNumber (request.before - 1)); }
     bool isEnough (size_t barCount) const { return barCount > request.count; }           // one more tells that there are earlier ones
     double priceFactorOn (int day) const;
-    DaySpan daysWithExactRange (int firstDay) const;
+    DaySpan daysWithExactHighAndLow (int firstDay) const;
     bool showsMinutesOf (int day) const;
     v1::HisQuote barOf (const Day& day) const;
 };
 
 // The days on which a chart needs the exact highest and lowest points of an index. If each bar is a day, these are only the newest ones.
-DaySpan Charts::Question::daysWithExactRange (int firstDay) const
+DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
 {
     if (request.period > dayPeriod)
         return { firstDay, lastDay() };
-    const auto pastDayCount = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
-    if (pastDayCount == 0)
+    const auto exactDaysBeforeToday = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
+    if (exactDaysBeforeToday == 0)
         return {};
-    const int yesterday = present.day - 1, newestPastDay = std::min (lastDay(), yesterday);
-    return { newestPastDay - pastDayCount + 1, lastDay() };
+    const int dayAfterThem = std::min (present.day, lastDay() + 1);
+    return { dayAfterThem - exactDaysBeforeToday, lastDay() };
 }
 
 // Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.
@@ -178,7 +179,7 @@ double Charts::Question::priceFactorOn (int day) const
 {
     const bool areOldPricesLowered = request.adjustment == Adjustment::forward, areNewPricesRaised = request.adjustment == Adjustment::backward;
     double factor = 1;
-    for (const auto& drop : priceDrops)
+    for (const auto& drop : dropsAfterDividends)
     {
         const bool isOldPrice = day < drop.day;
         if (isOldPrice && areOldPricesLowered)
@@ -214,25 +215,25 @@ v1::HisQuote Charts::Question::barOf (const Day& day) const
     bar.afterHoursAmount = day.afterHours.amount;
     if (day.hasFlows)
         setFlows (bar, day.flows);
-    setAverage (bar, info);
+    setAveragePrice (bar, info);
     multiplyPrices (bar, priceFactorOn (trade.day));
     return bar;
 }
 
-// Makes the bars of all days from `firstDay` on.
+// Makes a bar for each trading day of a security since `firstDay`. The older highs and lows of an index are only estimates.
 std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int firstDay) const
 {
     std::vector<v1::HisQuote> bars;
     const bool withToday = question.lastDay() == question.present.day;
-    const auto daysWithExactRange = question.daysWithExactRange (firstDay);
-    for (const auto& day : days (question.info, question.present, firstDay, withToday, daysWithExactRange))
+    const auto daysWithoutEstimates = question.daysWithExactHighAndLow (firstDay);
+    for (const auto& day : days (question.info, question.present, firstDay, withToday, daysWithoutEstimates))
         if (day.bar.traded)
             bars.push_back (question.barOf (day));
     return bars;
 }
 
-// Leaves only the money flows of a single minute. A chart counts them from the opening on.
-static v1::HisQuote withoutEarlierFlows (v1::HisQuote minute, const v1::HisQuote& minuteBefore)
+// Leaves only the money flows of a single minute. A minute chart has running totals of them, from the opening on.
+static v1::HisQuote withoutRunningTotals (v1::HisQuote minute, const v1::HisQuote& minuteBefore)
 {
     if (hasFlows (minute))
         for (const auto field : flowFields)
@@ -240,7 +241,7 @@ static v1::HisQuote withoutEarlierFlows (v1::HisQuote minute, const v1::HisQuote
     return minute;
 }
 
-// Joins the minutes of a day to longer bars. The first bar also has the opening auction, which is the first of the minutes.
+// Joins the minutes of a day to longer bars. The first minute is the opening auction, which gets no bar of its own.
 static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, size_t minutesPerBar)
 {
     if (minutes.size() < 2)
@@ -249,7 +250,7 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
     size_t lastMinuteOfBar = minutesPerBar;
     for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)
     {
-        const auto minute = withoutEarlierFlows (minutes[m], minutes[m - 1]);
+        const auto minute = withoutRunningTotals (minutes[m], minutes[m - 1]);
         if (m <= lastMinuteOfBar)
             append (bars.back(), minute);
         else
@@ -262,10 +263,10 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
     return bars;
 }
 
-static void removeLinesOfMinuteChart (v1::HisQuote& bar) { bar.dkx = bar.leadingLine = 0; }
-static void removeBarsFrom (int64_t time, std::vector<v1::HisQuote>& bars) { std::erase_if (bars, [&] (auto& bar) { return bar.time >= time; }); }
+static void removeIndicatorsOfMinuteChart (v1::HisQuote& bar) { bar.dkx = bar.leadingLine = 0; }
+static void keepBarsBefore (int64_t time, std::vector<v1::HisQuote>& bars) { std::erase_if (bars, [&] (auto& bar) { return bar.time >= time; }); }
 
-// Makes the bars of one day, each of some minutes.
+// Makes the bars of one day, each of which covers 1 to 60 minutes.
 std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int day) const
 {
     constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 };
@@ -278,11 +279,11 @@ std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int d
     {
         lastMinute += minutesPerBar;
         bar.time = endOfMinute (midnightOf (day), lastMinute);
-        removeLinesOfMinuteChart (bar);
-        setAverage (bar, question.info);
+        removeIndicatorsOfMinuteChart (bar);
+        setAveragePrice (bar, question.info);
         multiplyPrices (bar, priceFactor);
     }
-    removeBarsFrom (question.request.before, bars);
+    keepBarsBefore (question.request.before, bars);
     return bars;
 }
 
@@ -314,7 +315,7 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int firstDay, const Question& qu
     auto bars = dayBars (question, firstDay);
     if (request.period > dayPeriod)
         bars = joinDays (bars, question.info, request.period, request.adjustment);
-    removeBarsFrom (request.before, bars);
+    keepBarsBefore (request.before, bars);
     return bars;
 }
 
@@ -332,7 +333,7 @@ int Charts::estimateFirstDay (const Question& question) const
 }
 
 // Removes the first week, month or quarter, as the days may begin in the middle of it.
-static void removeIncompleteBar (std::vector<v1::HisQuote>& bars, int period)
+static void removeIncompleteFirstBar (std::vector<v1::HisQuote>& bars, int period)
 {
     if (period > dayPeriod && ! bars.empty())
         bars.erase (bars.begin());
@@ -345,7 +346,7 @@ std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
     if (firstDay > question.oldestDay)
     {
         auto newestBars = longBarsFrom (firstDay, question);
-        removeIncompleteBar (newestBars, question.request.period);
+        removeIncompleteFirstBar (newestBars, question.request.period);
         if (question.isEnough (newestBars.size()))
             return newestBars;
     }
@@ -353,7 +354,7 @@ std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
 }
 
 // Finds when dividends and new shares lowered the price of a share after the first day of its chart.
-static std::vector<PriceDrop> findPriceDrops (const DailyModel& model, const Share& share, int firstDay, int lastDay)
+static std::vector<PriceDrop> findDropsAfterDividends (const DailyModel& model, const Share& share, int firstDay, int lastDay)
 {
     std::vector<PriceDrop> drops;
     for (const auto& payout : model.exRights (share, firstDay + 1, lastDay))
@@ -361,17 +362,16 @@ static std::vector<PriceDrop> findPriceDrops (const DailyModel& model, const Sha
     return drops;
 }
 
-// Makes the bars of a chart: those asked for, and some earlier ones if there are any.
+// Makes the bars of a chart, and some earlier ones if there are any. If this is wanted, prices don't drop when a share pays a dividend.
 std::vector<v1::HisQuote> Charts::barsAndSomeEarlier (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
     if (request.period < 0 || request.period > quarterPeriod)
         return {};
-    const bool isFromFile = model.fixedHistory().fixedBarsOf (info.code) != nullptr;
-    const int oldestDay = isFromFile ? 0 : tenYearsBefore (present.day);
-    Question question { .info = info, .present = present, .request = request, .oldestDay = oldestDay, .priceDrops = {} };
+    const int oldestDay = firstDayInCharts (model.fixedHistory(), info.code, present.day);
+    Question question { .info = info, .present = present, .request = request, .oldestDay = oldestDay, .dropsAfterDividends = {} };
     const auto* share = directory.findShare (info.code);
     if (share != nullptr && request.adjustment != Adjustment::none)
-        question.priceDrops = findPriceDrops (model, *share, oldestDay, present.day);
+        question.dropsAfterDividends = findDropsAfterDividends (model, *share, oldestDay, present.day);
     return request.period < dayPeriod ? intradayBars (question) : longBars (question);
 }
 } // namespace market

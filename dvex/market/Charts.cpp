@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <ranges>
 
 #include "ChartRecords.h"
 #include "Random.h"
@@ -16,6 +15,7 @@ constexpr Scale scaleOfIndices { .stepsPerYuan = 100 };
 enum RandomNumbers : uint64_t { movesOfLeadingLine = 0x11, minutesOfIndex = 0x72 };
 
 bool hasMinuteBegun (Progress now) { return now.slots > 0; }
+DayBar barOfToday (const ShareDays& shares, const Share& share, int today) { return shares.facts (share, today).bar; }
 bool isTradedAfterHours (const Share& share) { return share.board == Board::star; }
 int afterHoursMinutesOn (int day, const Present& now) { return day == now.day ? now.afterHoursMinutes : afterHoursMinutesPerDay; }
 bool areKnown (const Flows& flows) { return flows != Flows(); }
@@ -26,18 +26,21 @@ v1::MinHead headOf (const std::string& code, const DayBar& bar) { return { code,
 
 // Only the main indices have a leading line, in which all shares weigh the same, and a trend line.
 bool isMainIndex (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
+bool showsAverageShare (const std::string& code) { return isMainIndex (code); }
 
+double yuanAddedToTotal (int64_t total, int64_t added, const Scale& scale) { return scale.yuan (total + added) - scale.yuan (total); }
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
+auto withoutOpeningAuction (std::vector<v1::HisQuote>& minutes) { return std::span (minutes).subspan (1); }
 double nextAverage (double average, double price, int minuteCount) { return average + (price - average) * 2 / (minuteCount + 1); }
 
-// Fills in the trend line (DKX) of an index: how far its average price of 6 minutes is above that of 30 minutes.
+// Fills in the trend line (DKX) of an index after the opening auction: how far its average of 6 minutes is above that of 30 minutes.
 void fillTrendLine (std::vector<v1::HisQuote>& minutes)
 {
     if (minutes.empty())
         return;
-    double shortAverage = minutes[0].previousClose, longAverage = minutes[0].previousClose;
-    for (auto& minute : minutes | std::views::drop (1))
+    double shortAverage = minutes[0].previousClose, longAverage = shortAverage;
+    for (auto& minute : withoutOpeningAuction (minutes))
     {
         shortAverage = nextAverage (shortAverage, minute.price, 6);
         longAverage = nextAverage (longAverage, minute.price, 30);
@@ -81,12 +84,12 @@ struct AveragePrice
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
     : directory (d), model (m), shares (s), blocks (b), quotes (q) {}
 
-// What has been traded of a share in the running minute. Without a trade, its price stays that of the minute before.
+// What has been traded of a share in the running minute. At least the opening auction comes before it.
 static Minute runningMinute (const DayPath& day, Progress now)
 {
-    SlotTrades trades;
-    day.fillTrades (now.minute, trades);
-    const auto tradesUntilNow = std::span (trades).first (static_cast<size_t> (now.slots));
+    SlotTrades tradesEveryThreeSeconds;
+    day.fillTrades (now.minute, tradesEveryThreeSeconds);
+    const auto tradesUntilNow = std::span (tradesEveryThreeSeconds).first (static_cast<size_t> (now.slots));
     auto minute = minuteOf (tradesUntilNow, day.firstPriceOf (now.minute));
     if (minute.lots == 0)
         minute.last = minute.high = minute.low = day[now.minute - 1].last;
@@ -106,29 +109,28 @@ static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now
         const int open = minute.lots > 0 ? day.firstPriceOf (m) : minute.last;
         auto quote = quoteOf (minute, open, bar.scale, endOfMinute (midnightOf (bar.day), m));
         quote.volume = bar.scale.shares (minute.lots);
-        const double yuanBefore = bar.scale.yuan (amountSoFar);
+        quote.amount = yuanAddedToTotal (amountSoFar, minute.amount, bar.scale);
         lotsSoFar += minute.lots;
         amountSoFar += minute.amount;
-        quote.amount = bar.scale.yuan (amountSoFar) - yuanBefore;
         const double averagePrice = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
         quote.averagePrice = averagePrice / bar.scale.stepsPerYuan;
         chart.push_back (quote);
     }
 }
 
-// Fills in how much money has flowed into and out of a share by the end of each minute.
+// Fills in how much money has flowed into and out of a share by the end of each minute. The running minute has only a part of its flows.
 void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const
 {
-    auto flows = shares.flowsAtOpening (share, bar);
+    auto flowsOfWholeMinutes = shares.flowsAtOpening (share, bar);
     Flows flowsSoFar {};
     int64_t amountSoFar = 0;
     for (int m = 0; m < std::ssize (chart); ++m)
     {
         const auto& wholeMinute = day[m];
-        const auto partUntilNow = minuteUntilNow (day, m, now);
-        flows.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
-        flowsSoFar += scaledFlows (flows.ofLatestMinute(), partUntilNow.amount, wholeMinute.amount);
-        amountSoFar += partUntilNow.amount;
+        flowsOfWholeMinutes.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
+        const auto amountUntilNow = minuteUntilNow (day, m, now).amount;
+        flowsSoFar += scaledFlows (flowsOfWholeMinutes.ofLatestMinute(), amountUntilNow, wholeMinute.amount);
+        amountSoFar += amountUntilNow;
         setFlows (chart[static_cast<size_t> (m)], inWholeYuan (flowsSoFar, bar.scale, amountSoFar));
     }
 }
@@ -152,8 +154,8 @@ static void addMinutesAfterHours (const Quotes& quotes, const Share& share, cons
     }
 }
 
-// Fills in the last minute of a day that isn't over. What was traded in it is the trade of the day without that of all earlier minutes.
-static void fillLastMinute (FullDay& day)
+// Fills in what was traded in the running minute: the trade of the day so far without that of all earlier minutes.
+static void addTradeOfRunningMinute (DayByMinute& day)
 {
     auto& last = day.minutes.back();
     last.volume = day.total->volume;
@@ -187,7 +189,7 @@ static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minut
 }
 
 // The chart of an index or a sector on a day whose minutes are known.
-static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const FullDay& day, int64_t midnight)
+static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const DayByMinute& day, int64_t midnight)
 {
     auto chart = quotesOf (day.minutes, midnight);
     for (size_t m = 0; m < chart.size(); ++m)
@@ -232,8 +234,8 @@ static std::vector<v1::HisQuote> quotesOf (const DayPath& minutes, const DayBar&
     return quotes;
 }
 
-// Makes up an index's leading line, in which all shares weigh the same: it wanders a little away from the index.
-static void makeUpLeadingLine (std::vector<v1::HisQuote>& minutes, uint64_t seed, double previousClose)
+// Makes up the leading line of an index, which shows how its average share does: it wanders a little away from the index.
+static void makeUpLineOfAverageShare (std::vector<v1::HisQuote>& minutes, uint64_t seed, double previousClose)
 {
     constexpr double usualMove = 0.00012;                // in a minute, as a part of the previous close
     double distance = 0;
@@ -263,12 +265,11 @@ MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& d
         return {};
     const auto seedOfIndex = model.seedFor (hashText (info.code));
     const auto seed = randomBits (seedOfIndex, minutesOfIndex, static_cast<uint64_t> (bar.day));
-    const auto& movesOfMarket = shares.marketWalk (bar.day);
-    const auto minutes = makeUpMinutes (bar, seed, movesOfMarket);
+    const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));
     auto chart = quotesOf (minutes, bar);
-    if (isMainIndex (info.code))
-        makeUpLeadingLine (chart, seed, bar.scale.price (bar.previousClose));
-    if (day.hasFlows && areKnown (day.flows))
+    if (showsAverageShare (info.code))
+        makeUpLineOfAverageShare (chart, seed, bar.scale.price (bar.previousClose));
+    if (hasKnownFlows (day))
         makeUpFlows (chart, seed, minutes, day.flows);
     return { headOf (info.code, bar), std::move (chart) };
 }
@@ -280,10 +281,10 @@ DayBar findDay (const DailyModel& model, const Share& share, int day)
     return days.empty() ? DayBar() : days[0];
 }
 
-// The minutes of a share on a day, with those after the close.
+// Makes the minute chart of a share on a day: its prices, how much money flowed into and out of it, and the trade after the close.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);
+    const auto bar = day == present.day ? barOfToday (shares, share, day) : findDay (model, share, day);
     if (! bar.traded)
         return {};
     const auto minutesOfDay = shares.path (share, bar);
@@ -304,21 +305,20 @@ static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays&
     constexpr bool withHighAndLow = true;
     const auto now = present.progress;
     const auto total = blocks.snapshot (block, present.day, now, ShareDays::flows, withHighAndLow);
-    const auto bar = dayOf (*total, present.day).bar;
-    FullDay today { .total = total, .minutes = blocks.minutes (block, present.day, now),
-                    .flowsSoFar = blocks.flowsByMinute (block, present.day, now.minute) };
+    DayByMinute today { .total = total, .minutes = blocks.minutes (block, present.day, now),
+                        .flowsSoFar = blocks.flowsByMinute (block, present.day, now.minute) };
     if (hasMinuteBegun (now))
-        fillLastMinute (today);
-    return { headOf (info.code, bar), chartOf (info, today, present.midnight) };
+        addTradeOfRunningMinute (today);
+    return { headOf (info.code, dayOf (*total, present.day).bar), chartOf (info, today, present.midnight) };
 }
 
 // The prices of an index or a sector on a past day. If it didn't exist yet, nothing was traded.
 static BlockDay findPastDay (const BlockDays& blocks, int block, int day, int today)
 {
-    const DaySpan dayToShow { day, day };
-    for (const auto& found : blocks.days (block, day, today, dayToShow))
-        if (found.bar.day == day)
-            return found;
+    const DaySpan dayWithExactPrices { day, day };
+    for (const auto& pastDay : blocks.days (block, day, today, dayWithExactPrices))
+        if (pastDay.bar.day == day)
+            return pastDay;
     return {};
 }
 

@@ -15,6 +15,7 @@ struct BarRequest
     size_t     barsWithHighAndLow = 0;
 };
 
+inline bool hasKnownFlows (const BlockDay& day) { return day.hasFlows && day.flows != Flows(); }
 DayBar findDay (const DailyModel& model, const Share& share, int day);   // not traded if the share wasn't listed yet
 
 class Charts

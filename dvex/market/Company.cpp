@@ -41,13 +41,13 @@ double fluctuationOf (const Share& share) { return share.scenario == Scenario::l
 double profitGrowthOf (const Share& share) { return randomPercent (-6, 24, share, Trait::growth); }      // a year
 double equityGrowthOf (const Share& share) { return 0.03 + 0.5 * profitGrowthOf (share); }               // in a year with a profit
 
-// A random percentage between two others for a figure of a company. It changes slowly from one report to the next. 35 percent is 0.35.
+// A random part between `from` and `to` percent, which changes slowly from one report of a company to the next.
 double changingPercent (double from, double to, const Share& share, Trait figure, const Report& report)
 {
     const double randomThisYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year)));
     const double randomNextYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year + 1)));
     const double random = std::lerp (randomThisYear, randomNextYear, report.quarter / 4.0);
-    const double middle = (from + to) / 200, mostFromMiddle = (to - from) / 200;
+    const double middle = (from + to) / 2 / 100, mostFromMiddle = (to - from) / 2 / 100;
     return middle + mostFromMiddle * (2 * random - 1);
 }
 
@@ -131,21 +131,21 @@ static double incomeFor (double profitOrLoss, const Share& share, int year)
 // Which part of a year lies between the beginning of 2024 and `time`. If `time` is earlier, the part is below 0.
 static double partOfYearSince2024 (int year, double time) { return std::clamp<double> (time, year, year + 1) - std::clamp (2024, year, year + 1); }
 
-// What a yearly amount that grows steadily adds up to in some years.
-static double sumOfGrowing (double amount, double growth, double years) { return amount * (exponential (growth * years) - 1) / growth; }
+// What a company loses in some years if its yearly loss grows steadily.
+static double totalOfGrowingLoss (double yearlyLoss, double growth, double years) { return yearlyLoss * (exponential (growth * years) - 1) / growth; }
 
-// The factor by which a simulated company's equity grows from the beginning of 2024 to `time`. 2025.5 is the middle of 2025.
+// By which factor a simulated company's equity at a time differs from that at the beginning of 2024. 2025.5 is the middle of 2025.
 static double equityGrowthSince2024 (const Share& share, double equityIn2024, double time, const DailyModel& model)
 {
     const double yearsSince2024 = time - 2024, usualReturn = usualProfit (share) / equityIn2024;
     if (share.losesEveryYear)
-        return exponential (-sumOfGrowing (steadyLossRatio * usualReturn, steadyLossGrowth, yearsSince2024));
-    const double growthInGoodYear = equityGrowthOf (share), lessInBadYear = growthInGoodYear + singleLossRatio * usualReturn;
+        return exponential (-totalOfGrowingLoss (steadyLossRatio * usualReturn, steadyLossGrowth, yearsSince2024));
+    const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = singleLossRatio * usualReturn;
     double growth = growthInGoodYear * yearsSince2024;
     const int yearOfTime = static_cast<int> (time), firstYear = std::min (2024, yearOfTime), lastYear = std::max (2024, yearOfTime);
     for (int year = firstYear; year <= lastYear; ++year)
         if (model.losesMoneyIn (share, year))
-            growth -= lessInBadYear * partOfYearSince2024 (year, time);
+            growth -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);
     return exponential (growth);
 }
 
@@ -182,13 +182,14 @@ Report Company::reportOn (const Share& share, int year, int quarter) const
     return report;
 }
 
-// Makes up which part of its assets a simulated company owes to others.
+// Makes up which part of its assets a simulated company owes to others. Banks differ little in this.
 static double partOwed (const Share& share, const Report& report)
 {
-    const double usualPart = industryOf (share).debt / 100, most = 0.95;
-    if (isBank (industryOf (share)))
-        return std::min (most, usualPart * randomPercent (98, 102, share, Trait::debt) * changingPercent (99.5, 100.5, share, Trait::debt, report));
-    return std::min (most, usualPart * randomPercent (60, 125, share, Trait::debt) * changingPercent (90, 110, share, Trait::debt, report));
+    const auto& industry = industryOf (share);
+    const double factorOfCompany = isBank (industry) ? randomPercent (98, 102, share, Trait::debt) : randomPercent (60, 125, share, Trait::debt);
+    const double changeOverTime = isBank (industry) ? changingPercent (99.5, 100.5, share, Trait::debt, report)
+                                                    : changingPercent (90, 110, share, Trait::debt, report);
+    return std::min (0.95, industry.debt / 100 * factorOfCompany * changeOverTime);
 }
 
 // Makes up what a simulated company owes and owns, in yuan.

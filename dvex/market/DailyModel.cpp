@@ -15,7 +15,7 @@ constexpr int settlingDays = 24;      // days computed before the asked ones, so
 constexpr int firstYear = 2010, lastYear = 2039, paymentSeason = 42;     // companies pay dividends in these years, on so many trading days of each
 
 enum Subject : uint64_t { marketPrices = 1, industryPrices = 2, flowSizes = 0x90, starts = 0xa0, ownMoves = 0xb0, shapes = 0xc0, suspensions = 0xd0,
-                          payments = 0xe0, losses = 0xe1, jumps = 0xe7, jumpLengths = 0xe8, sealedDays = 0xe9, moods = 0xf0, dailyModel = 0x5eed };
+                          payments = 0xe0, losses = 0xe1, jumps = 0xe7, jumpLengths = 0xe8, sealedDays = 0xe9, moods = 0xf0, allPrices = 0x5eed };
 
 // In what a share differs from others, all its life: a number from 0 to 1.
 enum Trait : uint64_t { moveWithMarket = 3, moveWithIndustry = 4, moveAlone = 5, popularity = 7, largeOrders = 8 };
@@ -24,21 +24,25 @@ double traitOf (const Share& share, Trait trait) { return randomFraction (share.
 double percentBetween (int least, int most, double luck) { return least / 100.0 + (most - least) / 100.0 * luck; }
 
 constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10); 1 doesn't occur
+constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };               // of 0, 5, 10, 15 and 20 percent
+double dailyLimitOf (const Share& share) { return logsOfLimits[share.limitPercent / 5]; }
 // How far the price falls on an ex-rights day, as a logarithm.
 double priceFallOf (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.newSharesPerTen]; }
 
 // The day that the pictures in the program's manual show.
-int dayShownInManual() { static const int day = tradingDayNumber (timeOfDate (2024, 5, 10)); return day; }
+int dayOfManualScreenshots() { static const int day = tradingDayNumber (timeOfDate (2024, 5, 10)); return day; }
+int dayOfNewSharesInScreenshots() { return dayOfManualScreenshots() - 300; }         // of a company for demonstration
 
 size_t at (int place) { return static_cast<size_t> (place); }
 int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
 int withinLimits (double price, const DayBar& bar) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); }
 bool isNearlyWhole (double number) { return std::abs (number - std::floor (number + 0.5)) <= 1e-4; }
 uint64_t keyOfPeriod (int period) { return static_cast<uint64_t> (period + 64); }
+double stepToNextShare (uint64_t subject) { return subject == jumps ? 0.6180339887498949 : 0.4142135623730950; }    // multiples are spread evenly
 int stepsPerYuanOf (const Share& share) { return share.info->decimals == 3 ? 1000 : 100; }
 
-// A few shares are examples: something happens to them whenever the program starts, so that users can look at it.
-bool isExample (const Share& share) { return share.scenario != Scenario::none; }
+// A few shares are there for demonstration: something happens to them whenever the program starts, so that users can look at it.
+bool isDemo (const Share& share) { return share.scenario != Scenario::none; }
 
 // An event that happens in each period to some shares: those whose luck, a number from 0 to 1, lies between two numbers.
 struct RandomEvent
@@ -46,7 +50,7 @@ struct RandomEvent
     double leastLuck, mostLuck;
 
     // The day of the event for a share with this luck, if it happens to the share. The more luck, the later is the day.
-    std::optional<int> dayFor (double luck, int firstPossibleDay) const
+    std::optional<int> dayIfItHappens (double luck, int firstPossibleDay) const
     {
         if (luck < leastLuck || luck >= mostLuck)
             return {};
@@ -68,17 +72,17 @@ struct Jump
 {
     Stretch days;
     double partOfLimit = 0;           // how far the price moves on each of these days: 1 is as far as it may rise, -1 as far as it may fall
-    double exaggeration = 0;          // how much further people want to move it on the first day; they correct this on the day after the last
+    double overreaction = 0;          // how much further people want to move it on the first day; they correct this on the day after the last
 
     bool touchesLimitOn (int day) const { return days.has (day) && partOfLimit > 0 && partOfLimit < 1; }
 
-    // How far people want to move the price on a day, as a logarithm. They exaggerate when the jump begins, and correct this when it is over.
-    double moveOn (int day, double usualMove, double dailyLimit) const
+    // How far a price that suddenly jumps moves on a day, as a logarithm. People overreact on the first day, and correct this after the last.
+    double moveWithJump (int day, double moveWithoutJump, double dailyLimit) const
     {
-        const double move = days.has (day) ? partOfLimit * dailyLimit : usualMove;
+        const double move = days.has (day) ? partOfLimit * dailyLimit : moveWithoutJump;
         if (day == days.first)
-            return move + exaggeration;
-        return day == days.end ? move - exaggeration : move;
+            return move + overreaction;
+        return day == days.end ? move - overreaction : move;
     }
 };
 
@@ -98,7 +102,7 @@ struct Period
     bool isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
 
     // How far the price is from its usual price on a day. It walks at random, with a small correction each day that leads it to `distanceAtEnd`.
-    double distanceOn (int day) const
+    double distanceFromUsualPriceOn (int day) const
     {
         const int daysSinceStart = day - days.first;
         const double dailyStep = (distanceAtEnd - distanceAtStart) / daysPerPeriod, dailyCorrection = randomWalk.back() / daysPerPeriod;
@@ -133,9 +137,9 @@ static std::vector<float> makeCommonPath (uint64_t key, const CommonMoves& moves
     return path;
 }
 
-// Makes up how the whole market moves, and finds out when companies begin to pay dividends in each year.
+// Makes up how the whole market moves, and finds out when dividends begin in each year. Each industry is only made up when it is needed.
 DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchange, int startDay)
-    : programStartDay (startDay), files (fixedHistory), seed (randomBits (seedOfExchange, dailyModel))
+    : programStartDay (startDay), files (fixedHistory), seed (randomBits (seedOfExchange, allPrices))
 {
     marketPath = makeCommonPath (seedFor (marketPrices), usualMovesOfMarket);
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
@@ -154,14 +158,14 @@ const float* DailyModel::industryPath (int industry) const
     return prices.path.data();
 }
 
-// The first trading day of a simulated share. It is so long ago that users see a long chart, except for an example of a new share.
+// The first trading day of a simulated share. It is early enough for a long chart, also in the manual's screenshots.
 int DailyModel::listedDay (const Share& share) const
 {
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
     const int daysInChart = 120 + static_cast<int> (share.key % 400);
-    const int earliestDayShown = std::min (programStartDay, dayShownInManual()), latestPossible = earliestDayShown - daysInChart;
-    return std::max (0, std::min (share.listedDay, latestPossible));
+    const int firstDayShown = std::min (programStartDay, dayOfManualScreenshots()), dayInDirectory = share.listedDay;
+    return std::max (0, std::min (dayInDirectory, firstDayShown - daysInChart));
 }
 
 // Whether a simulated company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
@@ -182,6 +186,7 @@ static double dividendYield (const Share& share, int year, Random& random)
 }
 
 static int avoidStartOfPeriod (int day) { return day % daysPerPeriod == 0 ? day + 1 : day; }      // new random prices begin on it
+static int makeUpPaymentDay (int startOfSeason, Random& random) { return avoidStartOfPeriod (startOfSeason + random.below (paymentSeason)); }
 
 // Makes up the dividend of a simulated company in a year, if it pays one: money, and sometimes new shares.
 static std::optional<ExRights> dividendIn (const DailyModel& model, const Share& share, int year, int startOfSeason)
@@ -191,20 +196,18 @@ static std::optional<ExRights> dividendIn (const DailyModel& model, const Share&
     const bool wantsToPay = luck < 65, addsNewShares = luck < 9;
     if (! wantsToPay || share.hasRiskWarning || share.isBShare() || model.losesMoneyIn (share, year - 1))
         return {};
-    const int day = startOfSeason + random.below (paymentSeason);
-    const double yield = dividendYield (share, year, random);
-    const int newSharesPerTen = addsNewShares ? 2 + random.below (4) : 0;
-    return ExRights { .day = avoidStartOfPeriod (day), .yield = yield, .newSharesPerTen = newSharesPerTen };
+    return ExRights { .day = makeUpPaymentDay (startOfSeason, random), .yield = dividendYield (share, year, random),
+                      .newSharesPerTen = addsNewShares ? 2 + random.below (4) : 0 };
 }
 
-// Makes up the dividends of an example company until `lastDay`: mostly money, but every eighth time new shares, as the manual shows.
-static std::vector<ExRights> dividendsOfExample (int lastDay)
+// Makes up the dividends of a company for demonstration until `lastDay`: mostly money, but every eighth time new shares.
+static std::vector<ExRights> dividendsOfDemo (int lastDay)
 {
     constexpr int daysBetweenDividends = 240, daysBetweenNewShares = 8 * daysBetweenDividends;
-    const int newSharesInManual = dayShownInManual() - 300;
+    const int dayWithNewShares = dayOfNewSharesInScreenshots(), firstDay = dayWithNewShares % daysBetweenDividends;
     std::vector<ExRights> dividends;
-    for (int day = newSharesInManual % daysBetweenDividends; day <= lastDay; day += daysBetweenDividends)
-        if ((day - newSharesInManual) % daysBetweenNewShares == 0)
+    for (int day = firstDay; day <= lastDay; day += daysBetweenDividends)
+        if ((day - dayWithNewShares) % daysBetweenNewShares == 0)
             dividends.push_back ({ .day = day, .newSharesPerTen = 3 });
         else
             dividends.push_back ({ .day = day, .yield = 0.018 });
@@ -215,7 +218,7 @@ static std::vector<ExRights> dividendsOfExample (int lastDay)
 std::vector<ExRights> DailyModel::makeDividends (const Share& share, int firstDay, int lastDay) const
 {
     if (share.scenario == Scenario::dividends)
-        return dividendsOfExample (lastDay);
+        return dividendsOfDemo (lastDay);
     std::vector<ExRights> dividends;
     for (const auto& season : dividendSeasons)
         if (season.firstDay <= lastDay && season.firstDay + paymentSeason >= firstDay)
@@ -250,11 +253,11 @@ DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day
     return day < startOf2024 ? changeBackwards : change;
 }
 
-// Makes up a share's luck in a period: a number from 0 to 1, spread evenly over all shares. Jumps and suspensions come to different ones.
-double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int period) const
+// Makes up a share's luck in a period: a number from 0 to 1. The luck of all shares is spread evenly.
+double DailyModel::luckOf (const Share& share, uint64_t subject, int period) const
 {
-    const double stepToNextShare = subject == jumps ? 0.6180339887498949 : 0.4142135623730950;
-    const double luck = randomFraction (seed, subject, static_cast<uint64_t> (period)) + share.number * stepToNextShare;
+    const double luckOfFirstShare = randomFraction (seed, subject, static_cast<uint64_t> (period));
+    const double luck = luckOfFirstShare + share.number * stepToNextShare (subject);
     return luck - std::floor (luck);
 }
 
@@ -267,8 +270,9 @@ static double restlessnessOf (const Share& share)
 }
 
 // Makes up how far a share's price moves by itself on a day, as a logarithm. On days with news, it moves much further.
-static double makeUpMove (double usualMove, uint64_t keyOfDay, int dayOfPeriod)
+static double makeUpMove (double usualMove, uint64_t seedOfPeriod, int dayOfPeriod)
 {
+    const auto keyOfDay = randomBits (seedOfPeriod, static_cast<uint64_t> (dayOfPeriod));
     const bool hasNews = keyOfDay % 61 == 0 && dayOfPeriod >= 3 && dayOfPeriod <= 55;
     return usualMove * (hasNews ? 3.6 : 1) * randomNormal (randomBits (keyOfDay));
 }
@@ -280,33 +284,27 @@ static double effectOf (const ExRights& event, int day)
     return priceFallOf (event) * (partRegained - partLost);
 }
 
-// How far an example share is above its usual price, as a logarithm. It rises until the day on which the program starts, and then falls slowly.
-static double riseOfExample (int daysSinceProgramStart)
-{
-    if (daysSinceProgramStart > 0)
-        return 0.3 / (1 + 0.1 * daysSinceProgramStart);
-    const int daysOfRise = daysSinceProgramStart + 3;
-    return 0.2 + 0.16 * daysOfRise;
-}
+// How far a share for demonstration is above its usual price, as a logarithm. It rises for three days, falls sharply, and then ever more slowly.
+static double riseAndFall (int day) { return day <= 3 ? 0.2 + 0.16 * day : 0.3 / (1 + 0.1 * (day - 3)); }
 
-// Makes up on which days trade in a share is suspended, if a suspension begins in the given period.
-Stretch DailyModel::suspensionOf (const Share& share, int period) const
+// Makes up when trade in a share is suspended: for demonstration when the program starts, or else at random, from a day of the given period on.
+Stretch DailyModel::suspensionFrom (const Share& share, int period) const
 {
     if (share.scenario == Scenario::suspended)
         return { .first = programStartDay - 9, .end = programStartDay + 6 };
-    const auto firstDay = haltOfTrade.dayFor (evenLuckOf (share, suspensions, period), period * daysPerPeriod);
-    if (isExample (share) || ! firstDay.has_value())
+    const auto firstDay = haltOfTrade.dayIfItHappens (luckOf (share, suspensions, period), period * daysPerPeriod);
+    if (isDemo (share) || ! firstDay.has_value())
         return {};
     const auto extraDays = randomBits (seedOf (share), suspensions, static_cast<uint64_t> (period)) % 9;
     return { .first = *firstDay, .end = *firstDay + 2 + static_cast<int> (extraDays) };
 }
 
-// The latest day up to `day` on which trade in a share wasn't suspended.
+// The latest day up to `day` on which trade in a share wasn't suspended. Suspensions are rare, so only the latest two are looked at.
 int DailyModel::latestTradingDay (const Share& share, int day) const
 {
     const int period = day / daysPerPeriod;
-    const auto latestSuspension = suspensionOf (share, period), suspensionBefore = suspensionOf (share, period - 1);
-    while (day > 0 && (latestSuspension.has (day) || suspensionBefore.has (day)))
+    const auto suspension = suspensionFrom (share, period), suspensionBefore = suspensionFrom (share, period - 1);
+    while (day > 0 && (suspension.has (day) || suspensionBefore.has (day)))
         --day;
     return day;
 }
@@ -329,8 +327,8 @@ double DailyModel::usualTurnover (const Share& share)
     return partInSmallCompany / (1 + std::sqrt (share.usualValue() / valueOfLargeCompany));
 }
 
-// Most example shares trade at many prices, so that there is something to be seen.
-static bool tradesAtManyPrices (const Share& s) { return isExample (s) && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
+// Most demo shares trade at many prices, so that there is something to be seen.
+static bool tradesAtManyPrices (const Share& s) { return isDemo (s) && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
 
 // Widens the range of a simulated day's prices, as far as its price limits allow, so that users see trades at many prices.
 static void makeRoomForManyPrices (DayBar& bar)
@@ -365,18 +363,18 @@ static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& ran
     return activityFromPrices * exponential (0.35 * mood + 0.22 * luckOfDay);
 }
 
-// Makes up how many lots of 100 shares are traded on a day. The busier trade is, the more they are.
+// Makes up how many lots of 100 shares are traded on a day. There is a minimum, which is higher on busy days.
 static double makeUpLots (const Share& share, double usualTurnover, double activity, bool hasFewSellers)
 {
-    const double allLots = share.circulatingShares / 100, mostLots = 0.35 * allLots;
-    const double wantedLots = allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1);
-    const double lots = std::min (wantedLots, mostLots);
+    const double allLots = share.circulatingShares / 100, wantedLots = allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1);
+    const double lots = std::min (wantedLots, 0.35 * allLots), moreOnBusyDay = 5000 * activity;
+    constexpr double least = 6500, leastForManyPrices = 30000, extraForManyPrices = 22000;
     if (tradesAtManyPrices (share))
-        return std::max (lots + 22000, 30000 + 5000 * activity);
-    return std::max (lots, 6500 + 5000 * activity);
+        return std::max (lots + extraForManyPrices, leastForManyPrices + moreOnBusyDay);
+    return std::max (lots, least + moreOnBusyDay);
 }
 
-// Makes up for how much money a day's lots were traded.
+// Makes up the amount of a day: the number of its lots times a random average price.
 static int64_t makeUpAmount (const DayBar& bar, Random& random)
 {
     const double middle = (bar.open + bar.high + bar.low + bar.close) / 4.0;
@@ -440,10 +438,10 @@ struct DailyModel::Simulation
     }
 
     // Makes up how far the share's price is from its usual price when a period begins, as a logarithm. It changes slowly from period to period.
-    double distanceAtStart (int periodNumber) const
+    double distanceFromUsualPrice (int periodNumber) const
     {
         const auto key = randomBits (seedOfShare, starts);
-        double distance = 0, weight = isExample (share) ? 0.05 : 0.16;
+        double distance = 0, weight = isDemo (share) ? 0.05 : 0.16;
         for (int periodsAgo = 0; periodsAgo <= 5; ++periodsAgo)
         {
             distance += weight * randomNormal (key, keyOfPeriod (periodNumber - periodsAgo));
@@ -452,18 +450,18 @@ struct DailyModel::Simulation
         return distance;
     }
 
-    // Makes up whether the share's price suddenly rises or falls in a period, and on which days.
+    // Makes up whether the share's price suddenly rises or falls in a period, and on which days. This depends on its luck.
     Jump jumpIn (int periodNumber) const
     {
-        if (periodNumber < 0 || isExample (share) || share.isBShare())
+        if (periodNumber < 0 || isDemo (share) || share.isBShare())
             return {};
-        const double luck = model.evenLuckOf (share, jumps, periodNumber);
+        const double luck = model.luckOf (share, jumps, periodNumber);
         const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
-        if (const auto riseDay = sharpRise.dayFor (luck, firstPossibleDay))
-            return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfLimit = 1, .exaggeration = 0.04 };
-        if (const auto fallDay = sharpFall.dayFor (luck, firstPossibleDay))
-            return { .days = { *fallDay, *fallDay + 1 }, .partOfLimit = -1, .exaggeration = -0.04 };
-        if (const auto shortRiseDay = shortRise.dayFor (luck, firstPossibleDay))
+        if (const auto riseDay = sharpRise.dayIfItHappens (luck, firstPossibleDay))
+            return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfLimit = 1, .overreaction = 0.04 };
+        if (const auto fallDay = sharpFall.dayIfItHappens (luck, firstPossibleDay))
+            return { .days = { *fallDay, *fallDay + 1 }, .partOfLimit = -1, .overreaction = -0.04 };
+        if (const auto shortRiseDay = shortRise.dayIfItHappens (luck, firstPossibleDay))
             return { .days = { *shortRiseDay, *shortRiseDay + 1 }, .partOfLimit = 0.55 };
         return {};
     }
@@ -471,59 +469,59 @@ struct DailyModel::Simulation
     // Makes up how far the share's price has moved by itself from the beginning of a period until each of its days, as logarithms.
     auto makeWalk (int periodNumber, const Jump& jump) const
     {
-        constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };       // of 0, 5, 10, 15 and 20 percent
-        const double dailyLimit = logsOfLimits[share.limitPercent / 5], usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessness;
-        const auto key = randomBits (seedOfShare, ownMoves, static_cast<uint64_t> (periodNumber));
+        const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessness;
+        const auto seedOfPeriod = randomBits (seedOfShare, ownMoves, static_cast<uint64_t> (periodNumber));
         const int firstDay = periodNumber * daysPerPeriod;
         std::array<double, daysPerPeriod + 1> walk {};
-        for (int i = 1; i <= daysPerPeriod; ++i)
+        for (int dayOfPeriod = 1; dayOfPeriod <= daysPerPeriod; ++dayOfPeriod)
         {
-            const double moveWithoutJump = makeUpMove (usualMove, randomBits (key, static_cast<uint64_t> (i)), i);
-            walk[at (i)] = walk[at (i - 1)] + jump.moveOn (firstDay + i, moveWithoutJump, dailyLimit);
+            const double moveWithoutJump = makeUpMove (usualMove, seedOfPeriod, dayOfPeriod);
+            walk[at (dayOfPeriod)] = walk[at (dayOfPeriod - 1)] + jump.moveWithJump (firstDay + dayOfPeriod, moveWithoutJump, dailyLimitOf (share));
         }
         return walk;
     }
 
-    // Makes up what happens to the share in a period of 64 days. Some of it began in the period before.
+    // Makes up what happens to the share in 64 days: suspensions of trade, sudden jumps of its price, dividends, and random moves.
     Period makePeriod (int number) const
     {
         const Stretch days { .first = number * daysPerPeriod, .end = (number + 1) * daysPerPeriod };
         const auto jump = jumpIn (number);
-        return { .days = days, .suspension = model.suspensionOf (share, number), .earlierSuspension = model.suspensionOf (share, number - 1),
+        return { .days = days, .suspension = model.suspensionFrom (share, number), .earlierSuspension = model.suspensionFrom (share, number - 1),
                  .jump = jump, .earlierJump = jumpIn (number - 1), .dividends = model.exRights (share, days.first, days.end - 1),
-                 .distanceAtStart = distanceAtStart (number), .distanceAtEnd = distanceAtStart (number + 1),
+                 .distanceAtStart = distanceFromUsualPrice (number), .distanceAtEnd = distanceFromUsualPrice (number + 1),
                  .randomWalk = makeWalk (number, jump) };
     }
 
     // What the share would cost at the end of the day, in price steps, if prices had no daily limits.
     double closeWithoutLimits() const
     {
-        double logOfChange = period.distanceOn (day) + market.effectOn (day) + industry.effectOn (day);
+        double logOfChange = period.distanceFromUsualPriceOn (day) + market.effectOn (day) + industry.effectOn (day);
         for (const auto& dividend : period.dividends)
             logOfChange += effectOf (dividend, day);
-        if (model.isRisingExampleOn (day, share))
-            logOfChange += riseOfExample (day - model.programStartDay);
+        if (model.isRisingDemoOn (day, share))
+            logOfChange += riseAndFall (model.dayOfDemoRise (day));
         return share.usualPrice * stepsPerYuanOf (share) * exponential (logOfChange);
     }
 
-    // Makes up the last price of a day. An example share closes at a daily limit only if it is an example of this.
+    // Makes up the last price of a day, within the daily limits.
     int closeOf (const DayBar& bar) const
     {
-        const double sixTenthsOfLimit = share.limitPercent * 0.006;
-        if (model.fallsBackFromLimitOn (day, share))
-            return roundHalfUp (bar.previousClose * (1 + sixTenthsOfLimit));
+        if (model.isDemoTouchingLimitOn (day, share))
+            return closeBelowLimit (bar);
         const int close = withinLimits (closeWithoutLimits(), bar);
-        const bool mayBeAtLimit = ! isExample (share) || model.isRisingExampleOn (day, share);
-        return mayBeAtLimit ? close : awayFromLimits (close, bar);
+        return mayCloseAtLimit() ? close : awayFromLimits (close, bar);
     }
 
     // Makes up whether the share, if it closes at its upper limit, has been there since the morning. This happens `chance` times in 16.
     bool isAtLimitEarly (const DayBar& bar, uint64_t chance) const
     {
-        return bar.close == bar.upperLimit && ! isExample (share) && randomBits (seedOfShare, sealedDays, static_cast<uint64_t> (day)) % 16 < chance;
+        return bar.close == bar.upperLimit && ! isDemo (share) && randomBits (seedOfShare, sealedDays, static_cast<uint64_t> (day)) % 16 < chance;
     }
+    bool mayCloseAtLimit() const { return ! isDemo (share) || model.isRisingDemoOn (day, share); }
+    int closeBelowLimit (const DayBar& bar) const { return roundHalfUp (bar.previousClose * (1 + 0.6 * share.limitPercent / 100)); }
     bool opensAtLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 3); }
-    bool staysAtLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 1); }
+    bool staysAtUpperLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 1); }
+    bool hasOnlyOnePrice (const DayBar& bar) const { return staysAtUpperLimit (bar) || model.isDemoAtLimitOn (day, share); }
 
     // Makes up the first, the highest and the lowest price of a day whose last price is known.
     void addPrices (Random& random, DayBar& bar) const
@@ -531,7 +529,7 @@ struct DailyModel::Simulation
         addUsualPrices (share, random, bar);
         if (opensAtLimit (bar))
             bar.open = bar.high = bar.upperLimit;
-        if (period.touchesLimitOn (day) || model.fallsBackFromLimitOn (day, share))
+        if (period.touchesLimitOn (day) || model.isDemoTouchingLimitOn (day, share))
             bar.high = bar.upperLimit;
     }
 
@@ -539,13 +537,12 @@ struct DailyModel::Simulation
     void completeDay (DayBar& bar) const
     {
         Random random (randomBits (seedOfShare, shapes, static_cast<uint64_t> (day)));
-        const bool hasFewSellers = staysAtLimit (bar);
-        if (hasFewSellers || model.isExampleAtLimitOn (day, share))
+        if (hasOnlyOnePrice (bar))
             bar.open = bar.high = bar.low = bar.close;
         else
             addPrices (random, bar);
         const double activity = makeUpActivity (seedOfShare, bar, random);
-        bar.lots = static_cast<int64_t> (makeUpLots (share, turnover, activity, hasFewSellers));
+        bar.lots = static_cast<int64_t> (makeUpLots (share, turnover, activity, staysAtUpperLimit (bar)));
         bar.amount = makeUpAmount (bar, random);
     }
 
@@ -582,7 +579,7 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, i
     while (simulation.day < firstWanted)
         simulation.makeNextDay (Content::closesOnly);
     std::vector<DayBar> bars;
-    bars.reserve (at (lastWanted - firstWanted + 1));
+    bars.reserve (static_cast<size_t> (lastWanted - firstWanted + 1));
     while (simulation.day <= lastWanted)
         bars.push_back (simulation.makeNextDay (content));
     return bars;
@@ -605,7 +602,7 @@ static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights,
     return flows;
 }
 
-// Makes up how much was bought and sold on a day by orders of four sizes, the largest first. On a day of rising prices, large orders buy more.
+// Makes up how much was bought and sold on a day by orders of four sizes, the largest first. When prices rise, large orders buy more.
 Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
@@ -614,11 +611,11 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
         return storedDay->flows;
     Random random (randomBits (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
     const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
-    const double surplus = fallsBackFromLimitOn (bar.day, share) ? 0.26 : usualSurplus;
+    const double surplus = isDemoTouchingLimitOn (bar.day, share) ? 0.26 : usualSurplus;
     const double largest = percentBetween (12, 22, traitOf (share, largeOrders)) * percentBetween (60, 140, random.fraction());
-    const double large = percentBetween (20, 28, random.fraction()), medium = percentBetween (27, 32, random.fraction()), small = 0.3;
-    const double surplusOfLarge = 0.8 * surplus + 0.02 * random.normal(), surplusOfMedium = -0.25 * surplus + 0.02 * random.normal();
-    return divideAmount (bar.amount, { largest, large, medium, small }, { 1.3 * surplus, surplusOfLarge, surplusOfMedium, -0.7 * surplus });
+    const std::array partsOfAmount { largest, percentBetween (20, 28, random.fraction()), percentBetween (27, 32, random.fraction()), 0.3 };
+    const std::array surpluses { 1.3 * surplus, 0.8 * surplus + 0.02 * random.normal(), -0.25 * surplus + 0.02 * random.normal(), -0.7 * surplus };
+    return divideAmount (bar.amount, partsOfAmount, surpluses);
 }
 
 void DailyModel::storeDay (const Share& share, StoredDay day)

@@ -108,7 +108,7 @@ public:
     const FixedHistory& fixedHistory() const { return files; }
     bool   isFromFile (const Share& share) const { return files.fixedBarsOf (share.info->code) != nullptr; }     // all its days are
 
-    const int programStartDay;                                   // when something happens to the example shares
+    const int programStartDay;                                   // when something happens to the demo shares
 
     void storeDay (const Share& share, StoredDay day);
     std::shared_ptr<const StoredDay> findStoredDay (const Share& share, int day) const;
@@ -116,12 +116,13 @@ public:
 private:
     struct Simulation;
     const float* industryPath (int industry) const;
-    double evenLuckOf (const Share& share, uint64_t subject, int period) const;
+    double luckOf (const Share& share, uint64_t subject, int period) const;
     std::vector<ExRights> makeDividends (const Share& share, int firstDay, int lastDay) const;
-    Stretch suspensionOf (const Share& share, int period) const;        // the only one that begins in this period; it may end in the next
-    bool   fallsBackFromLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
-    bool   isExampleAtLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitRun && day == programStartDay; }
-    bool   isRisingExampleOn (int day, const Share& share) const { return share.scenario == Scenario::limitRun && day >= programStartDay - 2; }
+    Stretch suspensionFrom (const Share& share, int period) const;      // the only one that begins in this period; it may end in the next
+    bool   isDemoTouchingLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
+    bool   isDemoAtLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitRun && day == programStartDay; }
+    bool   isRisingDemoOn (int day, const Share& share) const { return share.scenario == Scenario::limitRun && dayOfDemoRise (day) > 0; }
+    int    dayOfDemoRise (int day) const { return day - (programStartDay - 3); }         // the third one is the day of the program's start
     std::vector<DayBar> makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const;
     using StoredDays = std::map<std::pair<int, int>, std::shared_ptr<const StoredDay>>;                    // by share and day
 
