@@ -28,6 +28,7 @@ Period lastQuarterOf (const Report& report, const Report& previousReport)
 static bool isYearly (const Report& report) { return report.quarter == 4; }      // the report on the fourth quarter covers the whole year
 constexpr size_t quartersCompared = 12, reportsNeeded = quartersCompared + 1;    // the oldest quarter is compared with the report before it
 
+// The results of each of the last twelve quarters, found by subtracting the previous report, as a report covers the whole year to date.
 static std::vector<Period> quartersOf (const std::vector<Report>& reports)
 {
     std::vector<Period> quarters;
@@ -54,7 +55,7 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     if (newestFirst.size() < reportsNeeded)
         return;
     reports = std::move (newestFirst);
-    periods = isYear() ? yearsOf (reports) : quartersOf (reports);
+    periods = isYearly (latest()) ? yearsOf (reports) : quartersOf (reports);
     yearToDate = yearToDateOf (latest());
     lastQuarter = lastQuarterOf (latest(), reports[1]);
     const auto& yearlyReport = *std::ranges::find_if (reports, isYearly);
@@ -63,12 +64,11 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     expected = findExpected (yearlyReport);
 }
 
-// Whether a forecast builds on this yearly report, and doesn't expect a loss after a loss.
+// Whether analysts made a forecast from this yearly report, and there is a profit in the report or in the forecast.
 static bool isUsefulAfter (const Report& yearlyReport, const YearFigures& forecast)
 {
-    const bool buildsOnReport = yearOf (forecast.year) == yearlyReport.year;
-    const bool isLossAfterLoss = yearlyReport.profitYearToDate <= 0 && forecast.profit <= 0;
-    return buildsOnReport && ! isLossAfterLoss;
+    const int yearOfTheirReport = yearOf (forecast.year);
+    return yearOfTheirReport == yearlyReport.year && (yearlyReport.profitYearToDate > 0 || forecast.profit > 0);
 }
 
 // Finds what analysts expect a company to earn in the year after its last yearly report, and what they expected before.

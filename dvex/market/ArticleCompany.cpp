@@ -116,7 +116,7 @@ unsigned Reporter::businesses() const
     return std::ranges::find (industryTable(), industry, &Industry::name)->business;
 }
 
-// Tells how a share moves during trade. If the share has moved little, the article gets no headline, and doesn't appear.
+// Describes the price of a share and, if it has moved strongly today, also its trend in the last weeks.
 void Reporter::describeStrongMove()
 {
     describePrice();
@@ -155,12 +155,12 @@ void Reporter::describeBuyersAndSellers (const ShareWithSeats& published)
     setFlag ("institutionsTraded", std::abs (netOfInstitutions) >= 1e7); // smaller sums aren't worth a sentence
 }
 
-// Looks up the yearly results that the company had published before the article, and describes those of the newest year.
+// Looks up the yearly results that the company had published before the article, and compares the newest year with the year before.
 void Reporter::lookUpYearlyResults()
 {
     yearlyResults = exchange.figures().yearlyResults (security.code);
     std::erase_if (yearlyResults, [&] (const YearFigures& results) { return results.published > article.time; });
-    if (! areYearlyResultsKnown())
+    if (yearlyResults.size() < 2)
         return;
     const auto &newest = yearlyResults.back(), &yearBefore = yearlyResults[yearlyResults.size() - 2];
     const auto year = std::to_string (lastReportedYear());
@@ -321,7 +321,7 @@ void Reporter::describeCompany()
 {
     setText ("region", exchange.sectorOf (security.code, blockKinds::region)->name);
     setText ("concepts", themesOf (exchange, security.code));
-    if (facts.textOf ("income").empty())
+    if (! areResultsDescribed())
         lookUpYearlyResults();
     const auto& industry = *exchange.industryOf (security.code);
     setText ("industry", industryText (industry.name));

@@ -15,6 +15,7 @@ constexpr int daysBeforeExRights = 5, daysBeforeSale = 16;               // trad
 int64_t tradingDaysLater (int64_t day, int count) { return midnightOf (tradingDayNumber (day) + count); }
 int64_t tradingDaysBefore (int64_t day, int count) { return tradingDaysLater (day, -count); }
 int64_t endOfDay (int64_t day) { return day + secondsPerDay - 1; }
+bool isPurchase (const ExecutiveTrade& trade) { return trade.shares > 0; }
 
 // A number of shares, without its sign: "1.25亿股", "30万股".
 std::string sharesText (double shares)
@@ -82,7 +83,7 @@ int64_t randomTimeOn (int64_t day, const std::string& share, ArticleKind kind)
 struct EventPlan
 {
     // Plans the articles on reports, dividends and the like. Dividends are announced some days ahead.
-    void addEvents()
+    void addReportsAndOtherEvents()
     {
         for (const auto& event : exchange.events (firstDay, tradingDaysLater (lastDay, daysBeforeExRights), code))
             addArticlesOn (event);
@@ -100,24 +101,26 @@ struct EventPlan
         }
     }
 
-    // Plans the company's own announcement of a report, and the news of it.
+    // Plans the article in which a company publishes its report, and the news of the results in it.
     void addArticlesOnReport (const CompanyEvent& event)
     {
         addIfWanted (event.code, event.day, ArticleKind::report);
-        if (exchange.find (event.code)->type == securityTypes::share)
+        if (appearsInNews (event.code))
             addIfWanted (event.code, event.day, ArticleKind::results);
     }
 
-    // Plans the articles in which companies explain why their shares rose or fell far more than others on days that are over.
-    void addSwings()
+    bool appearsInNews (const std::string& share) const { return exchange.find (share)->type == securityTypes::share; }
+    int64_t lastFinishedDay() const { return std::min (lastDay, exchange.buyers().newestDayWithSeats (exchange.now())); }
+
+    // Plans the articles in which companies explain why their shares rose or fell far more than others.
+    void addExplanationsOfSwings()
     {
-        const auto lastFinishedDay = std::min (lastDay, exchange.buyers().newestDayWithSeats (exchange.now()));
-        for (const auto& swing : exchange.buyers().swings (firstDay, lastFinishedDay, code))
+        for (const auto& swing : exchange.buyers().swings (firstDay, lastFinishedDay(), code))
             addIfWanted (swing.code, swing.day, ArticleKind::swing);
     }
 
     // Plans the articles in which companies say, ahead of their reports, what they expect to have earned.
-    void addPreviews()
+    void addPreviewsOfReports()
     {
         for (int year = yearOf (firstDay); year <= yearOf (lastDay); ++year)
             for (const auto& season : previewSeasonsOf (year))
@@ -125,6 +128,7 @@ struct EventPlan
                     addPreviewsOf (season);
     }
 
+    // Plans the articles in which a company, or each company if there is no code, says what it expects to have earned.
     void addPreviewsOf (const PreviewSeason& season)
     {
         if (! code.empty())
@@ -141,13 +145,14 @@ struct EventPlan
             addIfWanted (company, day, ArticleKind::preview);
     }
 
-    // Plans the articles on executives who buy or sell shares of their own company. A sale is also announced some weeks before.
-    void addExecutives()
+    // Plans the articles on executives who have bought or sold shares of their own company, or have announced a sale.
+    void addTradesOfExecutives()
     {
-        for (const auto& trade : executiveTrades (endOfDay (tradingDaysLater (lastDay, daysBeforeSale))))
+        const auto lastDayOfAnnouncedSales = tradingDaysLater (lastDay, daysBeforeSale);
+        for (const auto& trade : executiveTrades (endOfDay (lastDayOfAnnouncedSales)))
         {
             addIfWanted (trade.code, trade.day, ArticleKind::executives);
-            if (trade.shares < 0)                        // a sale
+            if (! isPurchase (trade))
                 addIfWanted (trade.code, tradingDaysBefore (trade.day, daysBeforeSale), ArticleKind::executivesPlan);
         }
     }
@@ -179,17 +184,17 @@ struct EventPlan
 };
 } // namespace
 
-// Plans the news or the announcements of what happens to a company in some days, or to all companies if there is no code.
+// Plans the news or the announcements of one company from the first to the last day, or those of all companies if there is no code.
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out)
 {
     EventPlan plan { exchange, code, first, last, subject, out };
     if (subject == Subject::news || subject == Subject::announcement)
-        plan.addEvents();
+        plan.addReportsAndOtherEvents();
     if (subject != Subject::announcement)
         return;
-    plan.addSwings();
-    plan.addPreviews();
-    plan.addExecutives();
+    plan.addExplanationsOfSwings();
+    plan.addPreviewsOfReports();
+    plan.addTradesOfExecutives();
 }
 
 std::optional<CompanyEvent> Reporter::findEvent (CompanyEvent::Kind wanted, int64_t day) const
@@ -312,7 +317,7 @@ void Reporter::describePreview()
 // The step to which a sum of money is rounded so that two digits stay: 10 million for 123 million.
 static double stepOfTwoDigits (double money) { return std::pow (10, std::floor (std::log10 (std::max (money, 1e6))) - 1); }
 
-// Makes up between which round sums of money a company expects its profit or loss. The real one lies between them.
+// Makes up between which round sums of money a company expects its profit or loss, and compares an expected profit with that of the year before.
 void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
 {
     const double size = std::abs (profit), step = stepOfTwoDigits (size);
@@ -321,14 +326,9 @@ void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
     const double low = std::floor (exactLow / step) * step, high = std::ceil (exactHigh / step) * step;
     setText ("low", moneyText (low));
     setText ("high", moneyText (high));
-    setText ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (profitYearBefore));
-    if (profit > 0 && profitYearBefore > 0)
-        describeRangeOfChange (low, high, profitYearBefore);
-}
-
-// Describes by how many percent, at least and at most, a profit differs from the year before if it lies between two sums of money.
-void Reporter::describeRangeOfChange (double low, double high, double profitYearBefore)
-{
+    setText ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (std::abs (profitYearBefore)));
+    if (profit <= 0 || profitYearBefore <= 0)
+        return;
     const double changeToLow = std::abs (100 * (low / profitYearBefore - 1)), changeToHigh = std::abs (100 * (high / profitYearBefore - 1));
     setText ("least", fixedText (std::min (changeToLow, changeToHigh), 0) + "%");
     setText ("most", fixedText (std::max (changeToLow, changeToHigh), 0) + "%");
@@ -360,11 +360,11 @@ void Reporter::describeDividend()
     addExhibit ("dividend", std::move (table));
 }
 
-// Adds to the announcement of a dividend how much money the company pays in all, and the yield: how many percent of the last price that is.
+// Adds to the announcement of a dividend what the company pays for ten shares and in all, and the yield: the dividend in percent of the price.
 void Reporter::addCashAndYield (double cashPerShare, Exhibit& table)
 {
-    const double allShares = quoteOn (today).totalShares;
-    setText ("paid", "派发现金红利" + fixedText (10 * cashPerShare, 2) + "元（含税）");
+    const double cashForTenShares = 10 * cashPerShare, allShares = quoteOn (today).totalShares;
+    setText ("paid", "派发现金红利" + fixedText (cashForTenShares, 2) + "元（含税）");
     setText ("allShares", sharesText (allShares));
     setText ("paidInAll", moneyText (cashPerShare * allShares));
     const auto lastBar = lastBarBefore (endOfDay (today));
@@ -412,17 +412,17 @@ static bool hasPlanFailed (const std::string& code, int64_t firstDay)
     return randomBits (hashText (code), static_cast<uint64_t> (tradingDayNumber (firstDay))) % 3 == 0;
 }
 
-// Announces that a share can't be traded for some days, or that it can be traded again.
+// Announces that a share can't be traded while its company works on a plan, or that it is traded again after the plan has succeeded or failed.
 void Reporter::describeSuspension()
 {
     const bool isOver = kind == ArticleKind::resumption;
     const auto event = findEvent (isOver ? Event::resumption : Event::suspension, today);
     if (! event)
         return;
-    const auto firstDay = isOver ? tradingDaysBefore (today, event->daysSuspended) : today;
+    const auto firstDayWithoutTrade = isOver ? tradingDaysBefore (today, event->daysSuspended) : today;
     setFlag (isOver ? Mark ("resumes") : Mark ("halts"));
-    setFlag ("planFailed", isOver && hasPlanFailed (security.code, firstDay));
-    describeStopOfTrade (firstDay, event->daysSuspended);
+    setFlag ("planFailed", isOver && hasPlanFailed (security.code, firstDayWithoutTrade));
+    describeStopOfTrade (firstDayWithoutTrade, event->daysSuspended);
 }
 
 // How far a share must move away from the index until its company has to explain that. It depends on how far the price may move in a day.
@@ -454,31 +454,31 @@ void Reporter::describeSwing()
     setText ("pe", fixedText (priceToEarnings, 2));
     const auto bars = exchange.dayBars (security.code, static_cast<size_t> (swing.days), endOfDay (today));
     describeDaysOfSwing (bars);
-    describeExecutivesDuringSwing (bars[0].time);
+    describeLastTradeOfExecutives (bars[0].time);
 }
 
-// After its share has moved far away from the index, a company must say whether its executives traded the share on these days. Tells the newest one.
-void Reporter::describeExecutivesDuringSwing (int64_t firstDay)
+// Tells which executive was the last to buy or sell shares of his own company since a day, and how many shares.
+void Reporter::describeLastTradeOfExecutives (int64_t firstDay)
 {
-    const auto trades = exchange.buyers().executiveTradesOf (security.code, firstDay, endOfDay (today));
-    if (trades.empty())
+    const auto newestFirst = exchange.buyers().executiveTradesOf (security.code, firstDay, endOfDay (today));
+    if (newestFirst.empty())
         return;
-    const auto& newest = trades[0];
+    const auto& last = newestFirst.front();
     setFlag ("executivesTraded");
-    setText ("trader", newest.post + newest.name + (newest.shares > 0 ? "增持" : "减持") + "公司股份" + sharesText (newest.shares));
+    setText ("trader", last.post + last.name + (isPurchase (last) ? "增持" : "减持") + "公司股份" + sharesText (last.shares));
 }
 
-// Adds a table of the days on which a share moved far away from the index of its market, and of how far both moved.
+// Adds a table of how far a share and the index of its market moved on each of some days, and lists these days.
 void Reporter::describeDaysOfSwing (const std::vector<v1::HisQuote>& bars)
 {
     constexpr const char* indexOfAllShenzhen = "SZ399106";
-    const auto* index = exchange.find (security.code.starts_with ("SH") ? mainIndex : indexOfAllShenzhen);
-    Exhibit table { .columns = { "日期", "收盘价", "涨跌幅", index->name, "偏离值" } };
+    const auto& nameOfIndex = exchange.find (security.code.starts_with ("SH") ? mainIndex : indexOfAllShenzhen)->name;
+    Exhibit table { .columns = { "日期", "收盘价", "涨跌幅", nameOfIndex, "偏离值" } };
     std::string days;
     for (const auto& bar : bars)
     {
         const double change = 100 * (bar.close / bar.previousClose - 1);
-        const double changeOfIndex = 100 * exchange.buyers().indexChangeOf (security.code, bar.time);
+        const double changeOfIndex = changeOfMarketIndex (bar.time);
         const Exhibit::Cell date { dateText (bar.time) }, close { fixedText (bar.close, security.decimals) };
         table.rows.push_back ({ .cells = { date, close, changeCell (change), changeCell (changeOfIndex), changeCell (change - changeOfIndex) } });
         addToList (days, dayText (bar.time));
@@ -487,18 +487,18 @@ void Reporter::describeDaysOfSwing (const std::vector<v1::HisQuote>& bars)
     setText ("days", days);
 }
 
-// Finds who of a company's executives traded its shares on a day, and how many in all, and adds a table of their trades. All bought, or all sold.
-void Reporter::describeTradesOfExecutives (const std::vector<ExecutiveTrade>& trades)
+// Names the executives who bought or sold shares of their own company, tells how many shares these were in all, and adds a table of the trades.
+void Reporter::describeTradesOfExecutives (const std::vector<ExecutiveTrade>& trades, const char* boughtOrSold)
 {
     const double allShares = quoteOn (today).totalShares;
-    Exhibit table { .columns = { "姓名", "职务", trades[0].shares > 0 ? "增持" : "减持", "均价", "金额", "占总股本" } };
+    Exhibit table { .columns = { "姓名", "职务", boughtOrSold, "均价", "金额", "占总股本" } };
     std::string people;
     double sharesTraded = 0;
     for (const auto& trade : trades)
     {
-        const double shares = std::abs (trade.shares);   // below 0 in a sale
-        const auto price = fixedText (trade.price, security.decimals), partOfCompany = smallPartText (100 * shares / allShares);
-        table.rows.push_back (textRow ({ trade.name, trade.post, sharesText (shares), price, moneyText (shares * trade.price), partOfCompany }));
+        const double shares = std::abs (trade.shares), percentOfCompany = 100 * shares / allShares;
+        const auto price = fixedText (trade.price, security.decimals), money = moneyText (shares * trade.price);
+        table.rows.push_back (textRow ({ trade.name, trade.post, sharesText (shares), price, money, smallPartText (percentOfCompany) }));
         addToList (people, trade.post + trade.name);
         sharesTraded += shares;
     }
@@ -507,36 +507,36 @@ void Reporter::describeTradesOfExecutives (const std::vector<ExecutiveTrade>& tr
     addExhibit ("executives", std::move (table));
 }
 
-// Announces which executives have bought shares of their own company today, or which one has sold some: the simulation has no two sellers on a day.
+// Announces which executives have bought shares of their own company today, or which executive has sold some.
 void Reporter::describeExecutives()
 {
     const auto trades = exchange.buyers().executiveTradesOf (security.code, today, endOfDay (today));
     if (trades.empty())
         return;
-    describeTradesOfExecutives (trades);
-    const bool isPurchase = trades[0].shares > 0, areSeveral = trades.size() > 1;
-    setFlag (isPurchase ? Mark ("buys") : Mark ("sells"));
+    const bool haveBought = std::ranges::all_of (trades, isPurchase), areSeveral = trades.size() > 1;
+    describeTradesOfExecutives (trades, haveBought ? "增持" : "减持");
+    setFlag (haveBought ? Mark ("buys") : Mark ("sells"));
     setFlag ("severalExecutives", areSeveral);
     setText ("post", areSeveral ? "董监高人员" : trades[0].post);
     setText ("tradeDate", fullDayText (today));
-    if (! isPurchase)
+    if (! haveBought)
         setText ("planned", sharesText (plannedShares (trades[0])));     // a sale was announced some weeks before
 }
 
-// Announces that an executive is going to sell shares of his own company.
+// Announces that an executive is going to sell shares of his own company in some weeks.
 void Reporter::describePlannedSale()
 {
     const auto dayOfSale = tradingDaysLater (today, daysBeforeSale);
-    const auto sales = exchange.buyers().executiveTradesOf (security.code, dayOfSale, endOfDay (dayOfSale));
-    if (sales.empty())
+    const auto trades = exchange.buyers().executiveTradesOf (security.code, dayOfSale, endOfDay (dayOfSale));
+    const auto sale = std::ranges::find_if_not (trades, isPurchase);
+    if (sale == trades.end())
         return;
-    const auto& seller = sales[0];
-    const double shares = plannedShares (seller), allShares = quoteOn (today).totalShares;
+    const double shares = plannedShares (*sale), allShares = quoteOn (today).totalShares;
     setFlag ("sellsLater");
-    setText ("people", seller.post + seller.name);
-    setText ("post", seller.post);
+    setText ("people", sale->post + sale->name);
+    setText ("post", sale->post);
     setText ("shares", sharesText (shares));
-    const auto row = textRow ({ seller.name, seller.post, sharesText (shares), smallPartText (100 * shares / allShares) });
+    const auto row = textRow ({ sale->name, sale->post, sharesText (shares), smallPartText (100 * shares / allShares) });
     addExhibit ("executives", { .columns = { "姓名", "职务", "拟减持", "占总股本" }, .rows = { row } });
 }
 

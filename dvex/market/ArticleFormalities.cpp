@@ -23,7 +23,7 @@ bool suits (const Notice& notice, unsigned businesses) { return (notice.unfitBus
 double roundedTo (double step, double money) { return std::max (1.0, std::round (money / step)) * step; }
 } // namespace
 
-// Whether a company had the income or the profit of which a notice tells a part. Most notices tell of neither.
+// Whether last year's income or profit was above 0, if a notice compares an investment or a subsidy with it.
 static bool hasMoneyFor (Mark notice, const YearFigures& lastYear)
 {
     if (notice == "cashInvestment")
@@ -43,13 +43,13 @@ Mark Reporter::chooseNotice() const
     return suits (next, businesses()) ? next.mark : next.substitute;
 }
 
-// Makes up a notice of a company: that it has bought some of its own shares, or else something ordinary such as a patent.
+// Makes up what a company announces, such as a buyback of its shares or a new patent, with figures that fit its last yearly results.
 void Reporter::makeUpNotice()
 {
     lookUpYearlyResults();
-    const Mark notice = monthsOfBuyback() > 0 ? Mark ("buyback") : chooseNotice();
-    setFlag (notice);
-    makeUpFiguresOf (notice);
+    const Mark subject = monthsOfBuyback() > 0 ? Mark ("buyback") : chooseNotice();
+    setFlag (subject);
+    makeUpFiguresOf (subject);
 }
 
 // Makes up the figures in a notice, such as the number of patents. Some notices have none.
@@ -114,17 +114,16 @@ void Reporter::describePledge()
                             .rows = { textRow ({ "持股5%以上股东", fixedText (tenThousandsPledged, 0) + "万股", partOfOwned, partOfAll, "自身资金需求" }) } });
 }
 
-// Makes up that a company has renewed its entry in the public register, and shows the entry in a table.
+// Describes the entry of a company in the public register: its capital, which is one yuan for each share, its place and its industry.
 void Reporter::describeRegistration()
 {
     const auto place = exchange.sectorOf (security.code, blockKinds::region)->name, industry = exchange.industryOf (security.code)->name;
+    const double capital = allSharesBefore (today);
     setText ("place", place);
-    const double capital = allSharesBefore (today);      // one yuan for each share
-    if (capital <= 0)
-        return;
-    addExhibit ("registration", { .columns = { "项目", "登记内容" },
-                                  .rows = { textRow ({ "证券简称", article.name }), textRow ({ "注册资本", moneyText (capital) }),
-                                            textRow ({ "注册地", place }), textRow ({ "所属行业", industry }) } });
+    if (capital > 0)
+        addExhibit ("registration", { .columns = { "项目", "登记内容" },
+                                      .rows = { textRow ({ "证券简称", article.name }), textRow ({ "注册资本", moneyText (capital) }),
+                                                textRow ({ "注册地", place }), textRow ({ "所属行业", industry }) } });
 }
 
 // How many shares a company has in all, as of the last day with trade before `day`. 0: it had none yet.

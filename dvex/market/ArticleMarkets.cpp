@@ -213,19 +213,19 @@ void Reporter::describeMarket()
     return isOnMainForce() ? describeMainForce() : describeInstitutions();
 }
 
-// Describes the shares and the industries of a market, unless the article is only about who buys.
+// Describes the shares and the industries of an index or of the whole market, unless the article is only about who buys.
 void Reporter::describeMarketInDetail()
 {
     if (isOnlyAboutBuyers())
         return;
-    if (hasFlag ("marketDuringTrade"))
+    if (isOnWholeMarket())
     {
         describeAmountOfMarket();
         describeLimitUps();
     }
     else
         describeMembers();
-    if (members.size() > 1000)                           // shares of all industries
+    if (members.size() > 1000)                           // so many come from all industries
         describeIndustries();
 }
 
@@ -241,27 +241,27 @@ void Reporter::describeIndex()
     describeReportedIndices();
 }
 
-// Adds a table of the six indices that the news reports on, and finds what an article can say of the three best-known ones.
+// Adds a table of the best-known indices that were traded on this day, and describes the first three of them.
 void Reporter::describeReportedIndices()
 {
-    const bool isOver = session.isOver();                // else the indices have only opened, and no amounts are shown
     Exhibit table { .title = "主要指数", .columns = { "名称", "开盘", "涨跌幅" } };
-    if (isOver)
+    if (session.isOver())
         table.columns = { "名称", "收盘", "涨跌幅", "成交额" };
     std::vector<Quote> indices;
     for (const auto* code : reportedIndices)
     {
-        const auto& name = exchange.find (code)->name;
-        const TradeAt index (exchange, *exchange.find (code), article.time);
-        if (! index.hasTrade)                            // as when a file gives its bars, and has ended
+        const auto& index = *exchange.find (code);
+        const TradeAt trade (exchange, index, article.time);
+        if (! trade.hasTrade)
             continue;
-        indices.push_back ({ .code = code, .name = name, .change = index.change });
-        table.rows.push_back ({ code, { { name }, { fixedText (index.price, 2) }, changeCell (index.change) } });
-        if (isOver)
-            table.rows.back().cells.push_back (moneyCell (index.amount));
+        indices.push_back ({ .code = code, .name = index.name, .change = trade.change });
+        table.rows.push_back ({ code, { { index.name }, { fixedText (trade.price, 2) }, changeCell (trade.change) } });
+        if (session.isOver())
+            table.rows.back().cells.push_back (moneyCell (trade.amount));
     }
     addExhibit ("indices", std::move (table));
-    describeMainIndices (std::span (indices).first (std::min (numMainIndices, indices.size())));
+    indices.resize (std::min (indices.size(), numMainIndices));
+    describeMainIndices (indices);
 }
 
 // Finds what an article can say of the three best-known indices.
@@ -300,8 +300,8 @@ void Reporter::describeIndustries()
     setText ("bestIndustry", nameWithPercent (best));
     setText ("secondIndustry", nameWithPercent (second));
     setText ("worstIndustry", nameWithPercent (worst));
-    setFlag ("industriesRise", second.change > 0);
-    setFlag ("industriesFall", worst.change < 0);
+    setFlag ("twoIndustriesRise", second.change > 0);
+    setFlag ("anyIndustryFalls", worst.change < 0);
     auto table = tableOf ("行业涨跌", industries);
     table.hasBars = true;
     addExhibit ("sectors", std::move (table));
@@ -350,13 +350,13 @@ void Reporter::describeLimitUps()
         addExhibit ("limits", tableOf ("涨停股，成交额居前", limitUps));
 }
 
-// Finds how much money has been traded on the whole market so far, and how much more or less that is than at the same time of the day before.
+// Finds how much money has been traded on the whole market today, and how much more or less that is than at the same time of the day before.
 void Reporter::describeAmountOfMarket()
 {
-    const auto codes = codesOf (members);
-    const auto sameTimeOnDayBefore = midnightOf (tradingDayNumber (today) - 1) + (article.time - today);
-    const double amount = sumOf (exchange.amountsUntil (codes, article.time));
-    const double amountBefore = sumOf (exchange.amountsUntil (codes, sameTimeOnDayBefore));
+    const auto allShares = codesOf (members);
+    const auto dayBefore = midnightOf (tradingDayNumber (today) - 1), timeSinceMidnight = article.time - today;
+    const double amount = sumOf (exchange.amountsUntil (allShares, article.time));
+    const double amountBefore = sumOf (exchange.amountsUntil (allShares, dayBefore + timeSinceMidnight));
     setText ("amount", moneyText (amount));
     if (amountBefore > 0)
         setText ("amountMove", (amount > amountBefore ? "增加" : "减少") + fixedText (100 * std::abs (amount / amountBefore - 1), 0) + "%");
@@ -424,24 +424,24 @@ static Exhibit tableOfInstitutions (const Exchange& exchange, std::span<const In
     return table;
 }
 
-// Finds which shares institutions bought and sold today.
+// Describes which shares institutions bought and sold most, of those for which the exchange published today who traded them.
 void Reporter::describeInstitutions()
 {
     auto shares = exchange.buyers().sharesWithSeats (today);
     std::erase_if (shares, [&] (const ShareWithSeats& share) { return ! mayBeNamed (share.code); });
-    auto trades = tradesOfInstitutions (shares);
-    if (trades.size() < 2)
+    auto mostBoughtFirst = tradesOfInstitutions (shares);
+    if (mostBoughtFirst.size() < 2)
         return;
-    setFlag ("marketSeats");
+    setFlag ("aboutInstitutions");
     setText ("date", dayText (today));
-    setText ("sharesWithSeats", std::to_string (shares.size()));
-    setText ("tradedByInstitutions", std::to_string (trades.size()));
-    const auto &bought = trades.front(), &sold = trades.back();
-    setText ("mostBought", bought.net > 0 ? exchange.find (bought.share.code)->name : "");
-    setText ("mostBoughtMoney", bought.net > 0 ? moneyText (bought.net) : "");
-    setText ("mostSold", sold.net < 0 ? exchange.find (sold.share.code)->name : "");
-    setText ("mostSoldMoney", sold.net < 0 ? moneyText (sold.net) : "");
-    keepFirstAndLastFive (trades);
-    addExhibit ("seats", tableOfInstitutions (exchange, trades, today));
+    setText ("sharesPublished", std::to_string (shares.size()));
+    setText ("tradedByInstitutions", std::to_string (mostBoughtFirst.size()));
+    const auto &mostBought = mostBoughtFirst.front(), &mostSold = mostBoughtFirst.back();
+    setText ("mostBought", mostBought.net > 0 ? exchange.find (mostBought.share.code)->name : "");
+    setText ("mostBoughtMoney", mostBought.net > 0 ? moneyText (mostBought.net) : "");
+    setText ("mostSold", mostSold.net < 0 ? exchange.find (mostSold.share.code)->name : "");
+    setText ("mostSoldMoney", mostSold.net < 0 ? moneyText (mostSold.net) : "");
+    keepFirstAndLastFive (mostBoughtFirst);
+    addExhibit ("seats", tableOfInstitutions (exchange, mostBoughtFirst, today));
 }
 } // namespace market

@@ -26,8 +26,8 @@ inline constexpr std::string_view markNames[] {
     "saleByShareholder", "patent", "inBlocks", "guaranteed", "buyback",
     // ArticleMarkets.cpp
     "severalLimitUps", "mostRise", "mostFall", "allMoveAlike", "rallies", "slides", "severalRise", "severalFall", "coversAllIndustries",
-    "aboutMainIndex", "movedFar", "allUp", "allDown", "industriesRise", "industriesFall", "marketDuringTrade", "noon", "anyLimitUps",
-    "severalOfOneIndustry", "marketFlows", "marketSeats",
+    "aboutMainIndex", "movedFar", "allUp", "allDown", "twoIndustriesRise", "anyIndustryFalls", "marketDuringTrade", "noon", "anyLimitUps",
+    "severalOfOneIndustry", "marketFlows", "aboutInstitutions",
     // ArticleResearch.cpp: research papers, which know none of the marks above. about_: what a paper is about
     "riskWarning", "newReport", "finance", "loses", "turned", "upgraded", "downgraded", "annual", "firstQuarter", "profitsAndLosses", "incomeUp",
     "incomeDown", "profitUp", "profitDown", "growsLittle", "beatsIncome", "lagsIncome", "weakLastQuarter", "marginUp", "marginDown", "grossMarginUp",
@@ -65,7 +65,7 @@ inline constexpr std::string_view wordNames[] {
     // ArticleMarkets.cpp
     "members", "rising", "falling", "risersAndFallers", "limitUps", "limitDowns", "today", "average", "averagePercent", "moveOfLargeCompanies",
     "best", "worst", "bestWithPercent", "worstWithPercent", "bestTwo", "worstTwo", "kindOfSector", "sectors", "flowRank", "others", "farthest",
-    "bestIndustry", "secondIndustry", "worstIndustry", "limitUpIndustry", "limitUpsOfIndustry", "inflows", "outflows", "sharesWithSeats",
+    "bestIndustry", "secondIndustry", "worstIndustry", "limitUpIndustry", "limitUpsOfIndustry", "inflows", "outflows", "sharesPublished",
     "tradedByInstitutions", "mostBought", "mostBoughtMoney", "mostSold", "mostSoldMoney",
     // ArticleResearch.cpp: research papers, which know none of the words above
     "name", "rating", "industry", "whatToWatch", "firstRisk", "secondRisk", "period", "periodWithYear", "periodBefore", "soFar", "soFarWithYear",

@@ -180,7 +180,7 @@ void Reporter::describeDaysAtLimit()
     setFlag ("atLimitAgain", days >= 2);
 }
 
-// Compares how much was traded on a day that is over with the average of the five days before, and with the day before.
+// Compares the money traded on a day with the days before, and tells how much large investors (the main force) put in or took out in five days.
 void Reporter::compareAmounts()
 {
     const double timesAverage = trend->amountRatio;      // 2: twice as much money as on an average day

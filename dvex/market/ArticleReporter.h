@@ -77,7 +77,7 @@ private:
     void compareWithMarket();
     bool isOnWholeMarket() const { return security.code == morningArticleIndex || security.code == noonArticleIndex; }
     bool isOnMainForce() const { return security.code == morningArticleIndex && kind == ArticleKind::marketClose; }
-    bool isOnlyAboutBuyers() const { return hasFlag ("marketFlows") || hasFlag ("marketSeats"); }
+    bool isOnlyAboutBuyers() const { return hasFlag ("marketFlows") || hasFlag ("aboutInstitutions"); }
     bool isAboutSector() const { return article.subject == Subject::focus; }
     bool isPriceDescribed() const { return trend.has_value(); }
     bool isAboutOpening() const { return session.state == TradeAt::State::onlyOpeningKnown && ! isOnWholeMarket(); }
@@ -110,6 +110,7 @@ private:
     bool describeMarginBuyers (int64_t lastDay);
     void lookUpYearlyResults();
     bool areYearlyResultsKnown() const { return yearlyResults.size() >= 2; }             // also those of the year before, to compare them
+    bool areResultsDescribed() const { return ! facts.textOf ("income").empty(); }
     bool isAboutNewReport() const { return mustHaveNews() && areYearlyResultsKnown() && yearlyResults.back().published > today - 7 * secondsPerDay; }
     int  lastReportedYear() const { return yearlyResults.empty() ? 0 : yearOf (yearlyResults.back().year); }
     void describeGrowth (const std::string& period, const YearFigures& newest, const YearFigures& yearBefore);
@@ -126,16 +127,16 @@ private:
     void describeBalance (const v1::Financial& report);
     void describePreview();
     void describeRangeOfProfit (double profit, double profitYearBefore);
-    void describeRangeOfChange (double low, double high, double profitYearBefore);
     void describeDividend();
     void addCashAndYield (double cashPerShare, Exhibit& table);
     void describeSuspension();
     void describeStopOfTrade (int64_t firstDay, int days);
     void describeSwing();
     void describeDaysOfSwing (const std::vector<v1::HisQuote>& bars);
-    void describeExecutivesDuringSwing (int64_t firstDay);
+    double changeOfMarketIndex (int64_t day) const { return 100 * exchange.buyers().indexChangeOf (security.code, day); }        // percent
+    void describeLastTradeOfExecutives (int64_t firstDay);
     void describeExecutives();
-    void describeTradesOfExecutives (const std::vector<ExecutiveTrade>& trades);
+    void describeTradesOfExecutives (const std::vector<ExecutiveTrade>& trades, const char* boughtOrSold);
     void describePlannedSale();
     void describeListing();
     v1::Dyna quoteOn (int64_t day) const { return exchange.quotesOn (std::vector { security.code }, day)[0]; }           // at the end of that day
