@@ -32,6 +32,7 @@ inline constexpr std::array daysOfHoldingChanges { 1, 5, 10, 20, 30 };
 
 struct YearOnYear  { double profit = 0, before = 0; };                  // before: a year earlier
 struct YearFigures { int64_t year = 0, published = 0; double profit = 0, income = 0; };  // year: its last day
+inline int yearOfForecast (const YearFigures& forecast) { return yearOf (forecast.year) + 1; }   // it builds on the year before
 struct DayBuyers   { int64_t day = 0; int flags = 0; };                  // flags: ShareFigures::buyersByDay
 struct Valuation   { int64_t day = 0; double price = 0, value = 0, pe = 0, pb = 0; };    // day: of its last trade; value: of all shares, yuan
 

@@ -165,10 +165,10 @@ void HttpClient::begin (std::unique_ptr<Transfer> transfer)
     curl_easy_setopt (handle, CURLOPT_ACCEPT_ENCODING, "");                      // any compression that curl knows
     curl_easy_setopt (handle, CURLOPT_WRITEFUNCTION, receive);
     curl_easy_setopt (handle, CURLOPT_WRITEDATA, &transfer->body);
-    if (request.form)
+    if (request.body)
     {
-        curl_easy_setopt (handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t> (request.form->size()));
-        curl_easy_setopt (handle, CURLOPT_POSTFIELDS, request.form->data());
+        curl_easy_setopt (handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t> (request.body->size()));
+        curl_easy_setopt (handle, CURLOPT_POSTFIELDS, request.body->data());
         if (request.json)
             transfer->headers = curl_slist_append (nullptr, "Content-Type: application/json; charset=utf-8");
         curl_easy_setopt (handle, CURLOPT_HTTPHEADER, transfer->headers);
@@ -190,7 +190,7 @@ void HttpClient::transferEnded (void* handle, int result)
     }
     const char* newAddress = nullptr;
     curl_easy_getinfo (handle, CURLINFO_REDIRECT_URL, &newAddress);
-    const bool isGet = ! transfer->request.form;
+    const bool isGet = ! transfer->request.body;
     if (isGet && newAddress != nullptr)
         return followRedirect (*transfer, newAddress);
     long status = 0;

@@ -17,7 +17,7 @@ namespace runtime
 struct HttpRequest
 {
     std::string url;
-    std::optional<std::string> form {};                  // POST with this body; none: GET
+    std::optional<std::string> body {};                  // POST with this body; none: GET
     bool        json = false;                            // the body is JSON, not a form
     Milliseconds limit { 15'000 };                       // for everything, redirects included
 };

@@ -387,7 +387,7 @@ std::shared_ptr<const IndustryDiagnosis> diagnoseIndustry (const Exchange& excha
 const Diagnosis& IndustryDiagnosis::of (const std::string& code) const { return *std::ranges::find (members, code, &Diagnosis::code); }
 
 // Diagnoses a share together with all others in its industry.
-std::shared_ptr<const IndustryDiagnosis> Diagnoses::industryOf (const std::string& code)
+std::shared_ptr<const IndustryDiagnosis> Diagnoses::diagnoseWithIndustry (const std::string& code)
 {
     const auto* industry = exchange.industryOf (code);
     return industry != nullptr ? diagnoseOnceADay (industry->code, industry->members) : diagnoseOnceADay (code, { code });

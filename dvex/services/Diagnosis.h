@@ -44,7 +44,7 @@ class Diagnoses
 public:
     explicit Diagnoses (const market::Exchange& itsExchange) : exchange (itsExchange) {}
 
-    std::shared_ptr<const IndustryDiagnosis> industryOf (const std::string& code);
+    std::shared_ptr<const IndustryDiagnosis> diagnoseWithIndustry (const std::string& code);
 
 private:
     std::shared_ptr<const IndustryDiagnosis> diagnoseOnceADay (const std::string& name, const std::vector<std::string>& codes);

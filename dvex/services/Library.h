@@ -20,7 +20,7 @@ namespace service
 {
 using namespace runtime;                                 // what every service is built upon
 
-class Library
+class Library : public std::enable_shared_from_this<Library>
 {
 public:
     static std::shared_ptr<Library> running();           // null before dvx_init and after dvx_fini

@@ -69,7 +69,7 @@ unsigned IMinStock::removeCallback (const std::string& key)
     return service::removeWatch (service::minuteKind, static_cast<MinuteObject*> (this)->label, key);
 }
 
-// Gives the callback the minutes of a past day. There are none if the code or the date is unknown, or if a tester has planned another answer.
+// Requests the minutes of a past day for the callback. It gets none if the request fails, or if the code or the date is unknown.
 void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd, Callback callback)
 {
     const auto library = service::Library::running();
@@ -78,14 +78,14 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
     library->request ("IMinStock::getHisMin", { code, yyyymmdd },
                       [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
     {
-        if (! callback)
-            return;
         const auto time = market::parseTime (yyyymmdd);
+        const bool isDayKnown = time != 0 && exchange.find (code) != nullptr;
         market::MinuteDay day;
-        if (outcome.kind == service::Outcome::Kind::normal && time != 0 && exchange.find (code) != nullptr)
+        if (isDayKnown && outcome.kind == service::Outcome::Kind::normal)
             day = exchange.minutes (service::upperCase (code), market::beijingMidnight (time));
         const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;
-        callback (service::minuteMessage (day, code), hasFailed ? service::Status::failed : service::Status::data);
+        if (callback)
+            callback (service::minuteMessage (day, code), hasFailed ? service::Status::failed : service::Status::data);
     });
 }
 

@@ -52,14 +52,14 @@ int64_t Pool::updateTimeInMilliseconds (Library& library)
     return isSameLibrary ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
 }
 
-// Updates the pool now, by a command. The new update time is always later than the last one.
+// Updates the pool now, at a later time than its last update. The command counts until the library is started anew.
 void Pool::updateNow (Library& library)
 {
     const auto lastUpdate = updateTimeInMilliseconds (library), now = 1000 * library.exchange.now();
     {
         std::lock_guard lock (mutex);
         timeOfLastCommand = std::max (lastUpdate + 1, now);
-        libraryOfLastCommand = Library::running();
+        libraryOfLastCommand = library.weak_from_this();
     }
     PoolUpdates::announceAll (library);
 }
@@ -101,7 +101,7 @@ PoolUpdates::PoolUpdates (std::string feedName, std::set<std::string> namesOfPoo
       feed (std::move (feedName), [this] (Library& library, const Arguments&, CheckTimes) { announce (library); })
 { allPoolUpdates().push_back (this); }
 
-// Tells the callback of each pool that is updated from now on.
+// Calls the callback whenever a pool is updated from now on.
 void PoolUpdates::subscribe (JsonCallback callback)
 {
     if (const auto library = Library::running())
@@ -213,10 +213,10 @@ PoolItems itemsOf (const std::vector<std::string>& codes)
 // How much a forecast profit exceeds the last yearly one: 0.1 for 10%. It is unknown if one of them is a loss.
 static double profitGrowth (double last, double forecast) { return last > 0 && forecast > 0 ? forecast / last - 1 : dvex::unknown; }
 
-// The forecasts for the year after a company's last annual report, the newest first.
-static std::vector<market::YearFigures> forecastsAfter (const market::YearFigures& lastReport, std::vector<market::YearFigures> forecasts)
+// The forecasts that build on this annual report, the newest first.
+static std::vector<market::YearFigures> forecastsFrom (const market::YearFigures& report, std::vector<market::YearFigures> forecasts)
 {
-    std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.year != lastReport.year; });
+    std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.year != report.year; });
     std::ranges::reverse (forecasts);
     return forecasts;
 }
@@ -229,14 +229,14 @@ Expected newestForecastOf (const market::Exchange& exchange, const std::string& 
     if (reports.empty() || company == nullptr || ! (company->totalShares > 0))
         return {};
     const auto& lastReport = reports.back();
-    const auto newestFirst = forecastsAfter (lastReport, exchange.figures().forecasts (code));
+    const auto newestFirst = forecastsFrom (lastReport, exchange.figures().forecasts (code));
     if (newestFirst.empty())
         return {};
-    const auto& forecast = newestFirst[0];
-    if (lastReport.profit < 0 && forecast.profit < 0)
+    const auto& newest = newestFirst.front();
+    if (lastReport.profit < 0 && newest.profit < 0)
         return {};
-    Expected expected { .income = forecast.income, .profit = forecast.profit, .growth = profitGrowth (lastReport.profit, forecast.profit),
-                        .eps = forecast.profit / company->totalShares, .year = market::yearOf (lastReport.year) + 1 };
+    Expected expected { .income = newest.income, .profit = newest.profit, .growth = profitGrowth (lastReport.profit, newest.profit),
+                        .eps = newest.profit / company->totalShares, .year = market::yearOfForecast (newest) };
     if (newestFirst.size() > 1)
         expected.formerGrowth = profitGrowth (lastReport.profit, newestFirst[1].profit);
     return expected;

@@ -52,7 +52,7 @@ std::string noteIfShortened (size_t count, const std::string& order, const char*
 FigureTable::Fact shareFact (const market::Exchange& exchange, const char* title, const std::string& code, const std::string& note);
 
 int newestTradedDay (const market::Exchange& exchange);                  // its number
-std::string nameOfToday (const market::Exchange& exchange);              // "今日", or "5月10日" on a Saturday, when prices are those of Friday
+std::string nameOfLatestDay (const market::Exchange& exchange);         // "今日", or "5月10日" on a Saturday, when prices are those of Friday
 int64_t tradingDaysAgo (const market::Exchange& exchange, int days);     // midnight of that trading day
 
 // Changes of shares on one trading day, in percent; NaN: not traded, or not yet.

@@ -28,18 +28,17 @@ static void announceAccountChange (const Account& account)
     rightsChanged.pushToSubscribers ({ account.userid }, nodeMessage ("/power/" + account.userid, std::to_string (account.level)));
 }
 
-// Sends a request to the account server, which is either simulated or a real one.
-static void post (const std::string& call, const std::string& base, unsigned port, const std::string& path,
+// Sends a request to the account server, which is either simulated or a real one. The log of calls shows it under `nameInLog`.
+static void post (const std::string& nameInLog, const std::string& base, unsigned port, const std::string& path,
                   const std::string& body, JsonCallback callback, std::chrono::seconds timeLimit)
 {
-    const Arguments recordedArguments { base, runtime::withoutQuery (path) };        // The query may hold secrets.
+    const Arguments argumentsInLog { base, runtime::withoutQuery (path) };           // The query may hold secrets.
     const auto simulate = [path, body] (Library& library) { return answerAccountRequest (library, path, body); };
-    const auto address = runtime::httpAddress (base, port, path);
-    const runtime::HttpRequest request { .url = address, .form = body, .json = body.starts_with ('{'), .limit = timeLimit };
+    const HttpRequest request { .url = runtime::httpAddress (base, port, path), .body = body, .json = body.starts_with ('{'), .limit = timeLimit };
     if (isSimulatedHost (base))
-        answer (call, recordedArguments, std::move (callback), simulate, Library::Server::account);
+        answer (nameInLog, argumentsInLog, std::move (callback), simulate, Library::Server::account);
     else
-        forwardToHost (call, recordedArguments, request, toTextCallback (std::move (callback)));
+        forwardToHost (nameInLog, argumentsInLog, request, toTextCallback (std::move (callback)));
 }
 
 // What a user may do with a function. An adviser may have decided that. Otherwise the level decides whether he can use it, or only sees it listed.

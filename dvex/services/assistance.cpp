@@ -28,12 +28,12 @@ void sendToUser (Feed& feed, const Account& user, const json::Object& message)
     feed.pushToSubscribers ({ phoneHash }, nodeMessage ("/" + feed.name + "/" + phoneHash, message.text()));
 }
 
-// Customer service asks a user for remote control, or invites him to a demonstration.
-json::Value askUser (Library& library, Request request, const Account& user, const std::string& display)
+// Customer service asks a user for remote control, or invites him to a demonstration. That shows a display such as ":1", or else a chart.
+json::Value askUser (Library& library, Request request, const Account& user, const std::string& shownDisplay)
 {
     const Adviser::Room room { .id = "8" + randomDigits (5), .userId = user.userid, .token = randomText (24), .phone = user.phone };
-    if (! library.adviser.openRoom (request, room, display))
-        throw CommandError (display.empty() ? "No room could be opened in market/rooms" : "There is no display " + display);
+    if (! library.adviser.openRoom (request, room, shownDisplay))
+        throw CommandError (shownDisplay.empty() ? "No room could be opened in market/rooms" : "There is no display " + shownDisplay);
 
     json::Object message { { "room_id", room.id }, { "user_id", room.userId }, { "token", room.token } };
     if (request == Request::control)
@@ -43,7 +43,7 @@ json::Value askUser (Library& library, Request request, const Account& user, con
     return json::Object { { "phone", user.phone }, { "room_id", room.id } };
 }
 
-// Tells in which room customer service waits for the user with this phone. The answer is empty if there is none.
+// Tells in which room customer service waits for the user with this phone, for a demonstration or for remote control, which needs the phone.
 std::string describeRoom (Library& library, Request request, const std::string& phoneHash)
 {
     const auto hasThisPhone = [&] (const Account& account) { return ! account.phone.empty() && md5Of (account.phone) == phoneHash; };

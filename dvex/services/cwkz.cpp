@@ -20,9 +20,9 @@ std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
                                { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } };
     std::vector<std::pair<std::string, json::Value>> list {
         { "dapanzoushi", trend }, { "jibenmian", fundamentals }, { "qingxumian", sentiment }, { "zijinmian", money } };
-    constexpr size_t latestDay = 1;
-    for (const auto& weight : library.positionAdvice.weights (latestDay))
-        list.emplace_back ("weightScores", writeWeight (weight));
+    const auto weightOfLatestDay = library.positionAdvice.weights (1);
+    if (! weightOfLatestDay.empty())
+        list.emplace_back ("weightScores", writeWeight (weightOfLatestDay.front()));
     return list;
 }
 

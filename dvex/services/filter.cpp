@@ -143,7 +143,7 @@ private:
         const auto isPassed = [&] (const auto& test) { return passesTest (test.first, test.second, share); };
         if (condition.allSatisfy)
             return (! hasText || fulfilsText (share)) && std::ranges::all_of (condition.predicates, isPassed);
-        return fulfilsText (share) || std::ranges::any_of (condition.predicates, isPassed);
+        return (hasText && fulfilsText (share)) || std::ranges::any_of (condition.predicates, isPassed);
     }
 
     bool fulfilsText (size_t share)
@@ -212,21 +212,20 @@ std::vector<std::string> readCodes (const rapidjson::Document& list)
 
 // Finds the shares among these blocks and stocks that fulfil a condition, and gives the callback their codes.
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
-                               const std::function<void (const std::string& id, const std::vector<std::string>& codes,
-                                                         dvex::getter_indicator)>& callback)
+                               const Callback& callback)
 {
-    const auto findShares = [=] (Library& library)
+    const auto findCodesAsJson = [=] (Library& library)
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();
     };
-    const service::TextCallback giveCodes = [callback, id] (const std::string& codes, dvex::getter_indicator status)
+    const service::TextCallback giveCodesToCallback = [callback, id] (const std::string& codesAsJson, dvex::getter_indicator status)
     {
-        const auto list = json::parse (codes);
-        const bool isFaulty = ! codes.empty() && ! list.IsArray();
+        const auto codes = json::parse (codesAsJson);
+        const bool isReadable = codesAsJson.empty() || codes.IsArray();
         if (callback)
-            callback (id, readCodes (list), isFaulty ? dvex::getter_indicator::failed : status);
+            callback (id, readCodes (codes), isReadable ? status : dvex::getter_indicator::failed);
     };
-    const service::Arguments recordedArguments { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
-    service::answer ("filter::QZdata_f10Filter", recordedArguments, giveCodes, findShares);
+    const service::Arguments argumentsInLog { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
+    service::answer ("filter::QZdata_f10Filter", argumentsInLog, giveCodesToCallback, findCodesAsJson);
 }

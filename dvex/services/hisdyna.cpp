@@ -47,16 +47,15 @@ Quotes quotesOfShares (const market::Exchange& exchange, const std::vector<std::
     return quotesByCode;
 }
 
-// Adds to the quote of a sector what its shares have done on the same day.
-void addShares (v1::Dyna& sectorQuote, const market::Exchange& exchange, const v1::stBlock& sector, const Quotes& shareQuotes)
+// Adds to the quote of a sector what its shares did on the same day. Examples that are staged to show users a rare event don't count.
+void addTotalsOfShares (v1::Dyna& sectorQuote, const market::Exchange& exchange, const v1::stBlock& sector, const Quotes& shareQuotes)
 {
     const v1::Dyna* leader = nullptr;
     for (const auto& code : sector.members)
     {
         const auto& share = shareQuotes.at (code);
-        const bool wasTraded = share.last > 0;
-        const bool isExample = exchange.hasStagedDays (code);            // of a rare event. What it does is staged, and says nothing of the sector.
-        if (! wasTraded || isExample)
+        const bool wasTraded = share.last > 0, isStagedExample = exchange.hasStagedDays (code);
+        if (! wasTraded || isStagedExample)
             continue;
         sectorQuote.rising += share.change > 0 ? 1 : 0;
         sectorQuote.falling += share.change < 0 ? 1 : 0;
@@ -94,23 +93,24 @@ v1::Dyna quoteOfLastDay (DayBars dayBars)
              .change3Days = gainIn (3, dayBars), .change5Days = gainIn (5, dayBars) };
 }
 
-// The bars of a sector on a day and on the five trading days before. Only the last of them has its highest and lowest price.
-std::vector<v1::HisQuote> sixDaysUntil (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day)
+// The bars that the quote of a sector is made from: that of the day, and those of the five days before, with which it is compared.
+std::vector<v1::HisQuote> barsForQuote (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day)
 {
-    constexpr size_t days = 6, daysWithHighAndLow = 1;
+    constexpr size_t days = 6, daysWithHighAndLow = 1;   // the quote tells the highest and lowest price of its own day only
+    constexpr bool* ignoreEarlierBars = nullptr;
     const auto endOfDay = day + market::secondsPerDay;
-    return exchange.bars (sector.code, market::dayPeriod, days, endOfDay, market::Adjustment::none, nullptr, daysWithHighAndLow);
+    return exchange.bars (sector.code, market::dayPeriod, days, endOfDay, market::Adjustment::none, ignoreEarlierBars, daysWithHighAndLow);
 }
 
 // The quote of a sector on a past day. It is empty if the sector wasn't traded.
 v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& shareQuotes)
 {
-    const auto bars = sixDaysUntil (exchange, sector, day);
+    const auto bars = barsForQuote (exchange, sector, day);
     const bool wasTraded = ! bars.empty() && bars.back().time >= day && bars.back().volume > 0;
     if (! wasTraded)
         return {};
     auto quote = quoteOfLastDay (bars);
-    addShares (quote, exchange, sector, shareQuotes);
+    addTotalsOfShares (quote, exchange, sector, shareQuotes);
     return quote;
 }
 

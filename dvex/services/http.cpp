@@ -128,7 +128,7 @@ static std::optional<std::string> findFile (const std::string& host, const std::
     return file;
 }
 
-// Finds the file or the page that a simulated website has under an address. In place of an unknown page, there is one that says so.
+// Finds the file or the page that a simulated website has under an address such as "/invest?kind=hot". An unknown page becomes one that says so.
 static std::string findWebContent (const std::string& host, const std::string& address, const std::string& kind)
 {
     auto content = findFile (host, address);
@@ -160,12 +160,12 @@ static std::string answerGet (Library& library, const std::string& host, const s
 // Fetches what a simulated or a real website has under an address.
 void dvex::QZdata_get (const std::string& base, unsigned port, const std::string& path, JsonCallback callback)
 {
-    const std::string call = "dvex::QZdata_get";
-    const service::Arguments recordedArguments { base, runtime::withoutQuery (path) };           // The query may hold secrets.
+    const std::string name = "dvex::QZdata_get";
+    const service::Arguments arguments { base, runtime::withoutQuery (path) };              // The query may hold secrets.
     const auto simulate = [=] (service::Library& library) { return service::answerGet (library, runtime::hostOf (base), path); };
-    const runtime::HttpRequest request { .url = runtime::httpAddress (base, port, path) };
-    if (service::isSimulatedHost (base) && path.starts_with ('/'))
-        service::answer (call, recordedArguments, std::move (callback), simulate, service::Library::Server::account);
+    const bool isPathValid = path.starts_with ('/');
+    if (isPathValid && service::isSimulatedHost (base))
+        service::answer (name, arguments, std::move (callback), simulate, service::Library::Server::account);
     else
-        service::forwardToHost (call, recordedArguments, request, service::toTextCallback (std::move (callback)));
+        service::forwardToHost (name, arguments, { .url = runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
 }

@@ -82,7 +82,7 @@ double northboundPercent (const std::vector<market::DayHolding>& days, int quart
 }
 }
 
-// Who holds a share at the end of the latest published quarter, and how that has changed since the quarter before.
+// Who holds a share at the end of the latest published quarter: kinds of institutions, and investors who buy it through Hong Kong.
 Holders holdersOf (Library& library, const std::string& code)
 {
     const int quarter = latestQuarter (library), quarterBefore = quarter - 1;
@@ -93,8 +93,8 @@ Holders holdersOf (Library& library, const std::string& code)
         if (held > 0)
             holders.list.push_back ({ .name = kinds[kind].name, .percent = 100 * held, .change = 100 * (held - heldBefore) });
     }
-    const auto days = library.exchange.figures().northbound (code);
-    const double percent = northboundPercent (days, quarter), percentBefore = northboundPercent (days, quarterBefore);
+    const auto heldThroughHongKong = library.exchange.figures().northbound (code);
+    const double percent = northboundPercent (heldThroughHongKong, quarter), percentBefore = northboundPercent (heldThroughHongKong, quarterBefore);
     if (percent > 0)
         holders.list.push_back ({ .name = "北向资金", .percent = percent, .change = percent - percentBefore });
     return holders;

@@ -41,8 +41,8 @@ static json::Value status (Library& library, const Arguments&)
 // Adds which signals a share gave lately, in which pools it is, and who bought it.
 static void addSignalsAndBuyers (json::Object& result, Library& library, const std::string& code)
 {
-    const auto lastUpdate = Pool::find ("yijiansandiao")->updateTime (library);
-    const auto signals = RecentSignals::at (library, lastUpdate)->signalsOf (code);
+    auto* const poolOfSignals = Pool::find ("yijiansandiao");
+    const auto signals = RecentSignals::at (library, poolOfSignals->updateTime (library))->signalsOf (code);
     std::vector<std::string> pools;
     for (auto* pool : Pool::all())
         if (pool->codes (library).contains (code))

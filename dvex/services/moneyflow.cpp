@@ -150,18 +150,17 @@ void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end,
     });
 }
 
-// Ranks the shares of a sector, or the members of another list, by a figure of margin trading.
-void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& memberBlock, const std::string& key, bool descending,
-                               JsonCallback callback)
+// Ranks the shares of a sector by a figure of margin trading. If no sector is named, it ranks the members of a list.
+void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& sector, const std::string& key, bool descending, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getMTSSRank", { listId, memberBlock, key, descending ? "descending" : "ascending" },
-                     std::move (callback), [=] (Library& library)
+    const std::string direction = descending ? "descending" : "ascending";
+    service::answer ("dvex::QZdata_getMTSSRank", { listId, sector, key, direction }, std::move (callback), [=] (Library& library)
     {
         const auto& exchange = library.exchange;
-        const auto* list = memberBlock.empty() ? exchange.findBlock (listId) : findSector (exchange, memberBlock);
-        if (list == nullptr)
+        const auto* ranked = sector.empty() ? exchange.findBlock (listId) : findSector (exchange, sector);
+        if (ranked == nullptr)
             throw std::runtime_error ("there is no such list");
-        auto rows = marginRows (exchange, list->members);
+        auto rows = marginRows (exchange, ranked->members);
         sortBy (rows, key, descending);
 
         json::Array data;

@@ -123,7 +123,7 @@ AverageResult averageResultOf (const std::vector<Paper>& papers)
 }
 
 // How many percent the share of each paper has risen or fallen since. Papers without a result are left out.
-json::Array changesOf (const std::vector<Paper>& papers)
+json::Array changesSincePapers (const std::vector<Paper>& papers)
 {
     json::Array changes;
     for (const auto& paper : papers | std::views::filter (&Paper::hasResult))
@@ -142,7 +142,7 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
 }
 
 // How far the shares of some papers were ahead of the index on average, day by day after each paper, for as long as enough papers are that old.
-json::Object averageLeadsOf (const std::vector<Paper>& papers)
+json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 {
     const auto enoughPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);
     json::Array averages, counts;
@@ -187,7 +187,7 @@ static json::Value adviserRecord (const std::string& name, const std::vector<Pap
     return json::Object {
         { "name", name }, { "house", papers.front().article.source }, { "industries", industriesOf (papers) }, { "papers", papers.size() },
         { "rose", average.percentThatRose }, { "led", average.percentAheadOfIndex }, { "change", average.change }, { "market", average.indexChange },
-        { "changes", changesOf (papers) }, { "course", averageLeadsOf (papers) }, { "latest", tableOfNewest (papers).toJson() } };
+        { "changes", changesSincePapers (papers) }, { "course", averageLeadsOverIndex (papers) }, { "latest", tableOfNewest (papers).toJson() } };
 }
 
 // All who wrote research papers on the latest 60 trading days, each with the results of his papers.

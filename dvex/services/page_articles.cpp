@@ -63,8 +63,8 @@ json::Value passageRecord (const market::Passage& passage)
 }
 }
 
-// The codes of the securities that a list of articles is about. Without codes, it is about all.
-static std::vector<std::string> securitiesOf (const market::Exchange& exchange, const ArticleChoice& choice)
+// The codes of the shares or sectors that a list of articles is about. Some lists are about all sectors of a type, such as all industries.
+static std::vector<std::string> subjectCodesOf (const market::Exchange& exchange, const ArticleChoice& choice)
 {
     auto codes = choice.codes.value_or (std::vector<std::string>());
     if (const auto sectorType = findList (choice.kind).sectorType)
@@ -79,7 +79,7 @@ market::Articles::Part newestArticles (Library& library, const ArticleChoice& ch
     const bool hasUserNoShares = choice.codes && choice.codes->empty();
     if (hasUserNoShares)
         return {};
-    const auto codes = securitiesOf (library.exchange, choice);
+    const auto codes = subjectCodesOf (library.exchange, choice);
     return library.articles.latest (findList (choice.kind).subjects, static_cast<size_t> (skipped), static_cast<size_t> (count), codes, choice.since);
 }
 

@@ -38,7 +38,7 @@ int64_t dayBefore (const Exchange& exchange, int64_t day)
 }
 
 // All shares but the examples: these are suspended or newly listed whenever the program starts, to show users how that looks.
-std::vector<std::string> sharesWithoutExamples (const Exchange& exchange)
+std::vector<std::string> sharesThatCount (const Exchange& exchange)
 {
     auto codes = allShareCodes (exchange);
     std::erase_if (codes, [&] (const std::string& code) { return exchange.hasStagedDays (code); });
@@ -188,12 +188,12 @@ json::Value makeDaySummary (Library& library, int64_t wantedDay)
 {
     const auto& exchange = library.exchange;
     const auto now = exchange.now(), today = market::beijingMidnight (now), day = tradingDayOf (exchange, wantedDay);
-    const auto state = stateOfTrade (day, now);
+    const auto firstPrices = day + market::clock_times::auctionEnd;
     json::Object summary {
         { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (exchange, day)) }, { "isPresent", day == today },
-        { "opens", market::isTradingDay (today) }, { "time", market::clockText (now) }, { "state", state } };
-    if (state != "before")
-        addResults (summary, SharesOfDay (exchange, sharesWithoutExamples (exchange), day));
+        { "opens", market::isTradingDay (today) }, { "time", market::clockText (now) }, { "state", stateOfTrade (day, now) } };
+    if (now >= firstPrices)
+        addResults (summary, SharesOfDay (exchange, sharesThatCount (exchange), day));
     return summary;
 }
 

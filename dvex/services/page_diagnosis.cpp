@@ -45,17 +45,16 @@ json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& shar
     for (const auto& mark : share.marks[part])
         marks.add (json::Object { { "title", mark.title }, { "text", mark.text }, { "rule", mark.rule }, { "points", mark.points },
                                   { "of", mark.mostPoints } });
+    json::Object record { { "name", partNames[part] }, { "of", mostPointsOfPart }, { "marks", marks } };
     const int points = share.points[part];
+    if (points == unknownPoints)
+        return record.add ("rank", json::Object());
     const auto pointsOfIndustry = knownPoints (industry, [part] (const Diagnosis& member) { return member.points[part]; });
-    json::Object record { { "name", partNames[part] }, { "of", mostPointsOfPart }, { "marks", marks },
-                          { "rank", placeAmong (pointsOfIndustry, points) } };
-    if (points != unknownPoints)
-        record.add ("points", points).add ("usual", market::medianOf (pointsOfIndustry));
-    return record;
+    return record.add ("rank", placeAmong (pointsOfIndustry, points)).add ("points", points).add ("usual", market::medianOf (pointsOfIndustry));
 }
 
 // On how many percent of the days a share's price-to-profit ratio was lower than on the last one. Days with a loss have no ratio, and don't count.
-double percentOfLowerDays (const std::vector<market::DayFigure>& ratios)
+double percentOfDaysBelowLatest (const std::vector<market::DayFigure>& ratios)
 {
     const double lastRatio = ratios.empty() ? 0 : ratios.back().value;
     if (! (lastRatio > 0))                               // a loss
@@ -65,24 +64,24 @@ double percentOfLowerDays (const std::vector<market::DayFigure>& ratios)
     return 100.0 * static_cast<double> (lowerDays) / static_cast<double> (daysWithRatio);
 }
 
-// The price-to-profit ratio of a share on the days of a year, the median of its industry, and on how many percent of the days the ratio was lower.
+// The price-to-profit ratios of a share on the days of a year, with the medians of its industry.
 json::Value ratioRecord (const Exchange& exchange, const std::string& code, const v1::stBlock& industry)
 {
     constexpr int tradingDaysOfYear = 250;
     const auto medians = exchange.figures().medianPriceEarnings (industry.code, tradingDaysOfYear);
     const auto ratios = exchange.figures().priceEarnings (code, tradingDaysOfYear);
     const auto rounded = [] (double ratio) { return std::round (100 * ratio) / 100; };
-    json::Array dates, own, usual;
+    json::Array dates, ownRatios, usualRatios;
     for (const auto& [day, ratio] : ratios)
     {
         const auto median = std::ranges::find (medians, day, &market::DayFigure::day);
         if (median == medians.end())
             continue;
         dates.add (market::dateText (day));
-        own.add (ratio > 0 ? json::Value (rounded (ratio)) : json::null());              // a loss has no ratio
-        usual.add (rounded (median->value));
+        ownRatios.add (ratio > 0 ? json::Value (rounded (ratio)) : json::null());        // a loss has no ratio
+        usualRatios.add (rounded (median->value));
     }
-    return json::Object { { "dates", dates }, { "own", own }, { "usual", usual }, { "higher", percentOfLowerDays (ratios) } };
+    return json::Object { { "dates", dates }, { "own", ownRatios }, { "usual", usualRatios }, { "higher", percentOfDaysBelowLatest (ratios) } };
 }
 
 // What a reader of the score should be warned of: a risk warning of the exchange, losses, and hectic trade.
@@ -163,7 +162,7 @@ json::Value makeAnalysis (Library& library, const std::string& code)
 
     const auto lastDay = lastClosedDay (exchange);
     const auto bars = barsSinceListing (exchange, info->code, lastDay);
-    const auto industry = library.diagnoses.industryOf (info->code);
+    const auto industry = library.diagnoses.diagnoseWithIndustry (info->code);
     const auto& share = industry->of (info->code);
     result.add ("day", market::dateText (lastDay)).add ("daysListed", bars.size());
     addScore (result, share, *industry);
@@ -185,7 +184,7 @@ json::Value makeScores (Library& library, const std::vector<std::string>& codes)
         const auto* info = library.exchange.find (code);
         if (info == nullptr || info->isIndex())
             continue;
-        const auto industry = library.diagnoses.industryOf (info->code);
+        const auto industry = library.diagnoses.diagnoseWithIndustry (info->code);
         list.add (scoreCard (library.exchange, industry->of (info->code)));
     }
     return json::Object { { "list", list } };

@@ -25,14 +25,14 @@ static std::optional<int> readCount (const std::string& text)
     return count;
 }
 
-// Reads the day that a page asks for; 0 if it names none.
+// Reads the day that a page asks for; 0 if it names none. Charts need 60 trading days before it.
 static int64_t readDay (const std::string& text)
 {
     if (text.empty())
         return 0;
-    constexpr int numberOfFirstDay = 60;
-    const auto day = market::parseTime (text), firstDay = market::midnightOf (numberOfFirstDay);
-    if (day < firstDay)
+    const auto day = market::parseTime (text);
+    const int daysBefore = market::tradingDayNumber (day), neededDaysBefore = 60;
+    if (day == 0 || daysBefore < neededDaysBefore)
         throw std::runtime_error ("no such day: " + text);
     return day;
 }

@@ -13,7 +13,7 @@
 
 namespace service
 {
-using market::Exchange;
+using market::Exchange, market::yearOf, market::yearOfForecast;
 
 static json::Object codeAndName (const v1::ObjInfo& info) { return { { "code", info.code }, { "name", info.name } }; }
 
@@ -68,27 +68,23 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     if (info == nullptr)
         return json::Object();
     const int dayNumber = market::tradingDayNumber (day), today = market::tradingDayNumber (exchange.now());
-    const int daysUntilNow = barsUntilDay + (today - dayNumber);
-    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysUntilNow), exchange.now(), market::Adjustment::forward);
+    const int daysSinceFirstBar = barsUntilDay + (today - dayNumber);
+    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysSinceFirstBar), exchange.now(), market::Adjustment::forward);
     std::erase_if (bars, [=] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > dayNumber + daysAfter; });
-    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysUntilNow));
-}
-
-static json::Object yearRecord (int year, const market::YearFigures& figures, bool isExpected)
-{
-    return { { "year", year }, { "income", figures.income }, { "profit", figures.profit }, { "expected", isExpected } };
+    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysSinceFirstBar));
 }
 
 // What a company earned in each year, and what it is expected to earn in the next one.
 static json::Array yearsOf (const market::ShareFigures& figures, const std::string& code)
 {
     json::Array years;
-    for (const auto& results : figures.yearlyResults (code))
-        years.add (yearRecord (market::yearOf (results.year), results, false));
+    for (const auto& entry : figures.yearlyResults (code))
+        years.add (json::Object { { "year", yearOf (entry.year) }, { "income", entry.income }, { "profit", entry.profit }, { "expected", false } });
     const auto forecasts = figures.forecasts (code);
-    if (! forecasts.empty())
-        years.add (yearRecord (market::yearOf (forecasts.back().year) + 1, forecasts.back(), true));
-    return years;
+    if (forecasts.empty())
+        return years;
+    const auto& next = forecasts.back();
+    return years.add (json::Object { { "year", yearOfForecast (next) }, { "income", next.income }, { "profit", next.profit }, { "expected", true } });
 }
 
 // Whether a company has all figures that the lessons on indicators show: northbound holdings, margin trading, forecasts and a profit.
@@ -238,7 +234,7 @@ Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
 // The midnight of the trading day that lies `count` trading days before another.
 static int64_t tradingDayBefore (int64_t day, int count) { return market::midnightOf (market::tradingDayNumber (day) - count); }
 
-// A share in the lesson on unlike shares, with its closes of the latest days.
+// A share for a chart: its name, its change on one day, and its closes on the days until `lastDay`.
 static json::Object shareWithCloses (const Exchange& exchange, const v1::Dyna& quote, int64_t lastDay, size_t shownDays)
 {
     const auto bars = exchange.dayBars (quote.code, shownDays, lastDay + market::secondsPerDay, market::Adjustment::forward);
@@ -292,10 +288,11 @@ json::Value makeScreening (Library& library)
     return json::Object { { "day", market::dateText (day) }, { "steps", steps } };
 }
 
+// A minute for a chart with two lines: the price, and beside it the average price of a share, or the leading line of an index.
 static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo& info)
 {
-    const double average = info.isIndex() ? minute.leadingLine : minute.averagePrice;
-    return { { "time", market::clockText (minute.time) }, { "price", minute.close }, { "line", average },
+    const double secondLine = info.isIndex() ? minute.leadingLine : minute.averagePrice;
+    return { { "time", market::clockText (minute.time) }, { "price", minute.close }, { "line", secondLine },
              { "volume", minute.volume / info.sharesPerLot }, { "net", market::mainForceNetOf (minute) },
              { "medium", minute.mediumIn - minute.mediumOut }, { "small", minute.smallIn - minute.smallOut } };
 }
@@ -315,7 +312,7 @@ static std::string mostTraded (const Exchange& exchange, int64_t day)
     return std::ranges::max_element (quotes, {}, &v1::Dyna::amount)->code;
 }
 
-// The last closed day of a security by the minute. Without a code, it is that of the most traded share.
+// The last closed day of a security by the minute. A share also gets its quote and its day bars. Without a code, it is the most traded share.
 json::Value makeMinutes (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -330,9 +327,10 @@ json::Value makeMinutes (Library& library, const std::string& code)
     answer.add ("day", market::dateText (day)).add ("previousClose", chart.head.previousClose).add ("minutes", minutes);
     if (info->isIndex())
         return answer;
-    constexpr int daysAfter = 0;
+    constexpr int daysAfter = 0, daysBefore = 60;
     const auto quote = exchange.quotesOn (std::array { info->code }, day).front();
-    return answer.add ("share", makeBars (library, info->code, day, daysAfter)).add ("quote", quoteRecord (quote, *info));
+    const auto dayBars = makeBars (library, info->code, day, daysAfter, daysBefore);
+    return answer.add ("share", dayBars).add ("quote", quoteRecord (quote, *info));
 }
 
 // How much each industry rose or fell on each of the ten latest closed days.

@@ -65,18 +65,18 @@ std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& toda
 
 struct Level { const char* name; double price; };
 
-// Prices at which a rise or a fall often stops: averages of the closes, and the highest and lowest prices of the 20 and 60 days before today.
-std::array<Level, 6> levelsOf (Bars bars)
+// Prices at which a rise or a fall often stops. A security that is newer than a month has none.
+std::vector<Level> levelsOf (Bars bars)
 {
+    if (bars.size() <= daysPerMonth)
+        return {};
     const auto daysBefore = bars.first (bars.size() - 1);
-    const auto monthBefore = daysBefore.last (std::min (daysPerMonth, daysBefore.size()));
-    const auto quarterBefore = daysBefore.last (std::min (daysPerQuarter, daysBefore.size()));
+    const auto month = daysBefore.last (daysPerMonth), quarter = daysBefore.last (std::min (daysPerQuarter, daysBefore.size()));
     const auto highest = [] (Bars days) { return std::ranges::max (days, {}, &v1::HisQuote::high).high; };
     const auto lowest = [] (Bars days) { return std::ranges::min (days, {}, &v1::HisQuote::low).low; };
-    return { Level { "20日均线", averageClose (bars, daysPerMonth) },
-             Level { "60日均线", bars.size() < daysPerQuarter ? dvex::unknown : averageClose (bars, daysPerQuarter) },
-             Level { "20日最高", highest (monthBefore) }, Level { "20日最低", lowest (monthBefore) },
-             Level { "60日最高", highest (quarterBefore) }, Level { "60日最低", lowest (quarterBefore) } };
+    const double averageOfQuarter = bars.size() < daysPerQuarter ? dvex::unknown : averageClose (bars, daysPerQuarter);
+    return { { "20日均线", averageClose (bars, daysPerMonth) }, { "60日均线", averageOfQuarter },
+             { "20日最高", highest (month) }, { "20日最低", lowest (month) }, { "60日最高", highest (quarter) }, { "60日最低", lowest (quarter) } };
 }
 
 // A level for the page, and how far it is from the present price. Without a level, the page shows the reason.
@@ -89,12 +89,12 @@ json::Value levelRecord (const char* name, const Level* level, const char* reaso
 }
 
 // The nearest level above the present price (压力), at which a rise may stop, and the nearest below (支撑), at which a fall may stop.
-json::Array nearestLevels (Bars bars, int decimals)
+json::Array nearestTurningPoints (Bars bars, int decimals)
 {
-    if (bars.size() <= daysPerMonth)
+    const auto levels = levelsOf (bars);
+    if (levels.empty())
         return {};
     const double price = bars.back().close;
-    const auto levels = levelsOf (bars);
     const Level *above = nullptr, *below = nullptr;
     for (const auto& level : levels)
     {
@@ -219,38 +219,44 @@ void addScore (json::Object& answer, const IndustryDiagnosis& industry, const st
         answer.add ("score", score).add ("scorePlace", std::ranges::count_if (industry.members, isBetter) + 1);
 }
 
-// Adds what there is to know about a company besides its trend: its score in 智能诊股, its industry, its concepts and its results.
+// Adds what there is to know about a company: its score, its industry, its concepts and its results.
 void addCompany (json::Object& answer, Library& library, const v1::Dyna& quote)
 {
     const auto& exchange = library.exchange;
-    const auto diagnosis = library.diagnoses.industryOf (quote.code);
+    const auto diagnosis = library.diagnoses.diagnoseWithIndustry (quote.code);
     addScore (answer, *diagnosis, quote.code);
     if (const auto* industry = exchange.industryOf (quote.code))
         answer.add ("industry", industryToday (exchange, *industry, quote.code));
     answer.add ("concepts", conceptsToday (exchange, quote.code)).add ("results", resultsText (exchange, quote, *diagnosis));
 }
+
+// Adds how the price of a security has moved, at which prices it may turn, and how much money large orders brought or took away.
+void addPriceAndMoney (json::Object& answer, const Exchange& exchange, const v1::ObjInfo& security, const v1::Dyna& quote)
+{
+    const auto bars = exchange.bars (security.code, market::dayPeriod, daysPerQuarter + daysPerMonth, exchange.now(), market::Adjustment::forward);
+    const auto latestDay = nameOfLatestDay (exchange);
+    const bool isTradedToday = quote.last > 0, isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
+    const auto suspension = isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "";
+    answer.add ("trend", suspension + trendText (bars, quote, latestDay)).add ("levels", nearestTurningPoints (bars, security.decimals));
+    answer.add ("money", isSuspended ? "" : moneyFlowText (bars, isTradedToday, latestDay)).add ("today", latestDay);
+}
 }
 
-// 专家分析: what there is to know about a security now, in sentences. Of a suspended share, they tell how it stood before.
+// Tells the user how a security does now, and what there is to know about its company, or about the shares of a sector.
 json::Value makeOutlook (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
-    const auto* info = exchange.find (code);
-    if (info == nullptr)
+    const auto* security = exchange.find (code);
+    if (security == nullptr)
         return json::Object();
-    const auto quote = exchange.snapshot (info->code).quote;
-    const auto bars = exchange.bars (info->code, market::dayPeriod, daysPerQuarter + daysPerMonth, exchange.now(), market::Adjustment::forward);
-    const auto today = nameOfToday (exchange);
-    const bool isTradedToday = quote.last > 0, isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
-    const auto suspensionText = isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "";
-    json::Object answer {
-        { "name", info->name }, { "trend", suspensionText + trendText (bars, quote, today) }, { "levels", nearestLevels (bars, info->decimals) },
-        { "money", isSuspended ? "" : moneyFlowText (bars, isTradedToday, today) }, { "today", today } };
-    if (const auto* sector = exchange.findBlock (info->code))
+    const auto quote = exchange.snapshot (security->code).quote;
+    json::Object answer { { "name", security->name } };
+    addPriceAndMoney (answer, exchange, *security, quote);
+    if (const auto* sector = exchange.findBlock (security->code))
     {
-        constexpr size_t shownLeaders = 8;
+        constexpr size_t shownShares = 8;
         answer.add ("rising", quote.rising).add ("falling", quote.falling).add ("count", sector->members.size());
-        answer.add ("leaders", cardsOfStrongest (exchange, sector->members, shownLeaders));
+        answer.add ("leaders", cardsOfStrongest (exchange, sector->members, shownShares));
     }
     else
         addCompany (answer, library, quote);

@@ -102,7 +102,7 @@ int newestTradedDay (const Exchange& exchange)
 }
 
 // What texts call the day of the latest prices: "今日", or at a weekend the date of Friday.
-std::string nameOfToday (const Exchange& exchange)
+std::string nameOfLatestDay (const Exchange& exchange)
 {
     return market::beijingMidnight (exchange.now()) == exchange.currentDay() ? "今日" : dayText (exchange.currentDay());
 }

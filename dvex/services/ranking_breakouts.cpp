@@ -55,7 +55,7 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
     double sum = 0;
     for (const auto& share : breakouts)
         sum += share.net;
-    const auto dayName = day == exchange.currentDay() ? nameOfToday (exchange) : dayText (day);
+    const auto dayName = day == exchange.currentDay() ? nameOfLatestDay (exchange) : dayText (day);
     const auto risingText = dayName + "上涨3%以上的有" + std::to_string (risingShares.size()) + "只";
     table.facts = { { "入选", std::to_string (breakouts.size()) + "只", risingText }, moneyFact ("主力净额合计", sum),
                     shareFact (exchange, "主力买入最多", mostBought.code, moneyText (mostBought.net)) };

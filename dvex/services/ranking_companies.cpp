@@ -196,7 +196,7 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     const auto& exchange = library.exchange;
     const auto shares = findSoundShares (exchange);
     const auto day = market::midnightOf (newestTradedDay (exchange));
-    const auto dayName = day == exchange.currentDay() ? nameOfToday (exchange) : dayText (day);
+    const auto dayName = day == exchange.currentDay() ? nameOfLatestDay (exchange) : dayText (day);
     const auto count = std::to_string (shares.size()) + "只";
     table.facts = { { "入选", count } };
     if (! shares.empty())

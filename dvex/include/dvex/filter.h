@@ -18,6 +18,6 @@ struct Condi
 };
 
 // The range: all members of the blocks, and the stocks. The answer has the same id, and the codes in ascending order.
-void QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
-                       const std::function<void (const std::string& id, const std::vector<std::string>& codes, dvex::getter_indicator)>& callback);
+using Callback = std::function<void (const std::string& id, const std::vector<std::string>& codes, dvex::getter_indicator)>;
+void QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks, const Callback& callback);
 }
