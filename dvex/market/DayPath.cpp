@@ -5,7 +5,6 @@
 
 #include "Calendar.h"
 #include "MinuteRules.h"
-#include "Random.h"
 
 namespace market
 {
@@ -36,14 +35,14 @@ int averageRoundedUp (const Minute& m) { return m.amount % m.lots == 0 ? average
 int64_t nearestPossibleAmount (int64_t amount, const Minute& m) { return std::min (std::max (amount, leastAmount (m)), mostAmount (m)); }
 int firstPriceOf (int minute, const Minutes& minutes) { return PathView { minutes.data() }.firstPriceOf (minute); }
 int64_t estimateAmount (int64_t first, const Minute& m) { return nearestPossibleAmount ((first + m.last + m.high + m.low) * m.lots / 4, m); }
-int64_t possibleChange (const Minute& m, int64_t missingMoney) { return (missingMoney > 0 ? mostAmount (m) : leastAmount (m)) - m.amount; }
-int64_t noMoreThan (int64_t allowed, int64_t change) { return change > 0 ? std::min (change, allowed) : std::max (change, allowed); }
+int64_t possibleChange (const Minute& m, bool isIncrease) { return (isIncrease ? mostAmount (m) : leastAmount (m)) - m.amount; }
+int64_t smallerChange (int64_t a, int64_t b) { return b > 0 ? std::min (a, b) : std::max (a, b); }
 std::span<Minute> withoutAuctions (Minutes& minutes) { return std::span (minutes).subspan (1, lastMinute - 1); }
 bool isBusy (const Minute& minute) { return minute.lots >= fewLots; }
 bool staysAtLimit (const DayBar& bar, const Minute& m) { return closesAtLimit (bar) && m.high == bar.close && m.low == bar.close; }
 bool hasManyPrices (const DayBar& bar, const Minute& minute) { return minute.lots >= 40 && ! staysAtLimit (bar, minute); }
-uint32_t toLots (double count) { return static_cast<uint32_t> (std::min (count, 4e9)); }
-uint32_t nextHigherLots (double count) { return toLots (count + 1); }
+uint32_t roundToLots (double count) { return static_cast<uint32_t> (std::min (count + 0.5, 4e9)); }
+uint32_t nextHigherLots (double count) { return static_cast<uint32_t> (std::min (count + 1, 4e9)); }
 constexpr double extraVolume (double most, int minutesAway, double speed) { return minutesAway < 0 ? 0 : most * exponential (-minutesAway / speed); }
 
 // How much is usually traded in a minute, compared with others: most after the opening and the lunch break, and before the close.
@@ -76,16 +75,17 @@ struct FirstHour
     const DayBar& bar;
     const uint64_t seed;
     const bool dayReachesLimit = bar.high == bar.upperLimit;
-    const bool startsUpwards = dayReachesLimit || (seed >> 40 & 1) != 0;
+    const bool startsUpwards = dayReachesLimit || (seed >> 40 & 1) != 0, isLowNext = (seed >> 57 & 1) == 0;
     const double minuteOfTop = 9 + upTo255 (20) % 12, minuteOfBottom = minuteOfTop + 16 + upTo255 (30) % 12, minuteOfEnd = minuteOfBottom + 14;
     const double partOfWayUp = 0.88 + 0.18 * upTo255 (41) / 256, partOfWayDown = 0.88 + 0.18 * upTo255 (49) / 256;
-    const bool missesHigh = partOfWayUp < 1, missesLow = partOfWayDown < 1, isLowNext = (seed >> 57 & 1) == 0;
+    const bool visitsLowInMorning = partOfWayDown < 1 && isLowNext, visitsLowInAfternoon = partOfWayDown < 1 && ! isLowNext;
+    const bool visitsHighInMorning = partOfWayUp < 1 && ! isLowNext, visitsHighInAfternoon = partOfWayUp < 1 && isLowNext;
     const double wayUp = dayReachesLimit ? 1.4 * (bar.high - bar.low) : partOfWayUp * (bar.high - bar.open);
     const double wayDown = dayReachesLimit ? wayUp : partOfWayDown * (bar.open - bar.low);
     int upTo255 (int firstBit) const { return static_cast<int> (seed >> firstBit & 0xff); }
 
     // A wave that rises from 0 to 1, falls to -1 and comes back to 0.
-    double waveAt (int minute) const
+    double waveAt (double minute) const
     {
         if (minute < minuteOfTop)
             return minute / minuteOfTop;
@@ -103,12 +103,12 @@ struct FirstHour
         return wave > 0 ? wave * wayUp : wave * wayDown;
     }
 
-    // Makes a random movement of the price smaller, so that the large ones of the first hour stand out.
-    double makeSmaller (double movement, double movementBefore, int minute) const
+    // Makes the random movement of the price at a minute smaller, by a factor that depends on the time of day.
+    double makeSmaller (const MinuteValues& movements, int minute) const
     {
+        const double movement = movements[at (minute)], latestStep = movement - movements[at (minute - 1)];
         if (dayReachesLimit)
             return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);
-        const double latestStep = movement - movementBefore;
         const double partOfMovement = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
         return movement * partOfMovement + latestStep * (0.8 - partOfMovement);
     }
@@ -116,9 +116,9 @@ struct FirstHour
     // Makes the random movements of a day's price smaller, and adds the large ones of the first hour.
     void addTo (MinuteValues& movements) const
     {
-        const auto random = movements;
+        const auto randomMovements = movements;
         for (int m = 1; m < tradingMinutesPerDay; ++m)
-            movements[at (m)] = makeSmaller (random[at (m)], random[at (m - 1)], m) + movementAt (m);
+            movements[at (m)] = makeSmaller (randomMovements, m) + movementAt (m);
     }
 };
 
@@ -211,7 +211,7 @@ static void visitHigh (const DayBar& bar, Range firstMinutes, uint64_t seed, Day
 static void visitLow (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.low, firstMinutes, seed >> 16, plan); }
 
 // Lets the price of a simulated day go to its highest and its lowest price, unless it has already come near them.
-static void visitHighAndLow (const DayBar& bar, uint64_t seed, DayPlan& plan)
+static void visitHighAndLowAtAnyTime (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     if (plan.highest < nearHigh (bar))
         visitHigh (bar, anyMinute, seed, plan);
@@ -220,18 +220,20 @@ static void visitHighAndLow (const DayBar& bar, uint64_t seed, DayPlan& plan)
 }
 
 // Lets the price of a simulated day go to its highest and its lowest price after the first hour, unless it was there in that hour.
-static void visitHighAndLowLater (const DayBar& bar, uint64_t seed, const FirstHour& firstHour, DayPlan& plan)
+static void visitHighAndLowAfterFirstHour (const DayBar& bar, uint64_t seed, const FirstHour& firstHour, DayPlan& plan)
 {
-    if (firstHour.missesLow && firstHour.isLowNext)
+    if (firstHour.visitsLowInMorning)
         visitLow (bar, lateMorning, seed, plan);
-    if (firstHour.missesHigh)
-        visitHigh (bar, firstHour.isLowNext ? afternoon : lateMorning, seed, plan);
-    if (firstHour.missesLow && ! firstHour.isLowNext)
+    if (firstHour.visitsHighInMorning)
+        visitHigh (bar, lateMorning, seed, plan);
+    if (firstHour.visitsHighInAfternoon)
+        visitHigh (bar, afternoon, seed, plan);
+    if (firstHour.visitsLowInAfternoon)
         visitLow (bar, afternoon, seed, plan);
 }
 
 // Stretches the prices of a simulated day moderately towards its highest and lowest price. Those still beyond are reflected into the range.
-static void fillRange (const DayBar& bar, DayPlan& plan)
+static void stretchToHighAndLow (const DayBar& bar, DayPlan& plan)
 {
     const int upper = higherOfOpenAndClose (bar), lower = lowerOfOpenAndClose (bar);
     const double stretchAbove = moderateStretch (bar.high - upper, plan.highest - upper);
@@ -256,27 +258,27 @@ static void shorten (std::span<const double> prices, int limit, std::span<double
     fewerMinutes[farthest * fewerMinutes.size() / prices.size()] = prices[farthest];
 }
 
-// The prices of a simulated share until it reaches its price limit. If it leaves the limit again, these are all but the last price of the day.
-static std::vector<double> pricesUntilLimit (int limit, bool leavesAgain, const MinuteValues& prices)
+// The prices of a simulated day until they reach `limit` after the opening.
+static std::vector<double> pricesUntilLimit (int limit, const MinuteValues& prices)
 {
     const auto isAtLimit = [&] (double price) { return std::abs (price - limit) < 0.5; };
-    const auto afterOpening = prices.begin() + 1, lastPrice = prices.end() - 1;
-    return { prices.begin(), leavesAgain ? lastPrice : std::find_if (afterOpening, prices.end(), isAtLimit) };
+    const auto afterOpening = prices.begin() + 1;
+    return { prices.begin(), std::find_if (afterOpening, prices.end(), isAtLimit) };
 }
+static std::vector<double> allButLastPrice (const MinuteValues& prices) { return { prices.begin(), prices.end() - 1 }; }
 
 // Lets a simulated share that closes at its price limit stand there all day, except for some minutes.
 static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
-    constexpr int latestToLeave = 89, fewestMinutesAway = 8, mostIfItLeavesLater = 48;
+    constexpr int latestToLeave = 89, fewestMinutesAway = 8, longestBreak = 48;
     const auto random = randomForLimit (seed);
-    const bool opensAtLimit = bar.open == bar.close, leavesAgain = opensAtLimit || random % 4 == 0;
-    const auto movingPrices = pricesUntilLimit (bar.close, leavesAgain, plan.prices);
-    plan.leavesLimit = opensAtLimit ? randomUpTo (latestToLeave, random) : 0;
-    const int mostMinutesAway = plan.leavesLimit > 0 ? mostIfItLeavesLater : std::max (fewestMinutesAway, static_cast<int> (movingPrices.size()));
-    const int minutesAway = pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, randomFraction (randomBits (random)));
-    plan.returnsToLimit = plan.leavesLimit + minutesAway;
+    const bool opensAtLimit = bar.open == bar.close, mayReachLimitLate = opensAtLimit || random % 4 == 0;
+    const auto pricesAway = mayReachLimitLate ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
+    plan.leavesLimit = opensAtLimit ? randomUpTo (latestToLeave, random) : openingAuction;
+    const int mostMinutesAway = plan.leavesLimit > 0 ? longestBreak : std::max (fewestMinutesAway, static_cast<int> (pricesAway.size()));
+    plan.returnsToLimit = plan.leavesLimit + pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, randomFraction (randomBits (random)));
     plan.prices.fill (bar.close);
-    shorten (movingPrices, bar.close, plan.pricesAwayFromLimit());
+    shorten (pricesAway, bar.close, plan.pricesAwayFromLimit());
 }
 
 // Makes up the prices of a simulated day: a straight line from open to close, with random movements around it.
@@ -287,7 +289,7 @@ static void makePrices (const DayBar& bar, DayPlan& plan)
     for (int m = 0; m < tradingMinutesPerDay; ++m)
         plan.setPrice (m, interpolate (bar.open, bar.close, m, lastMinute) + plan.movements[at (m)]);
 }
-static void makeUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { makePrices (bar, plan); visitHighAndLow (bar, seed, plan); }
+static void makeUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { makePrices (bar, plan); visitHighAndLowAtAnyTime (bar, seed, plan); }
 
 // Makes up the prices of a day that shows users large moves in its first hour.
 static void makeLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
@@ -296,9 +298,9 @@ static void makeLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
     firstHour.addTo (plan.movements);
     makePrices (bar, plan);
     if (firstHour.dayReachesLimit)
-        visitHighAndLow (bar, seed, plan);
+        visitHighAndLowAtAnyTime (bar, seed, plan);
     else
-        visitHighAndLowLater (bar, seed, firstHour, plan);
+        visitHighAndLowAfterFirstHour (bar, seed, firstHour, plan);
 }
 
 // Makes up the price of each minute of a simulated day, from its open to its close.
@@ -310,7 +312,7 @@ static DayPlan planDay (const DayBar& bar, uint64_t seed, const IntradayShape& m
         makeLivelyPrices (bar, seed, plan);
     else
         makeUsualPrices (bar, seed, plan);
-    fillRange (bar, plan);
+    stretchToHighAndLow (bar, plan);
     if (movesToLimit (bar, kind))
         stayAtLimit (bar, seed, plan);
     return plan;
@@ -328,7 +330,7 @@ static DayAverage averageOf (const MinuteValues& prices, const MinuteValues& vol
     return { .price = turnover / volumeOfDay, .volume = volumeOfDay };
 }
 
-// Changes the average price of a day's trades by about `change`. To raise it, minutes with high prices get more volume, and the others less.
+// Changes the average price of a day's trades by about `change`, by giving more volume to minutes whose prices are in that direction.
 static void changeAverage (double change, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
 {
     double squaredDistances = 0;
@@ -336,9 +338,9 @@ static void changeAverage (double change, const DayAverage& average, const Minut
         squaredDistances += volumes[m] * (prices[m] - average.price) * (prices[m] - average.price);
     if (squaredDistances < 0.001 * average.volume)
         return;
-    const double growthPerStep = change * average.volume / squaredDistances;
+    const double growthPerDistance = change * average.volume / squaredDistances;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        volumes[m] *= moderateGrowth (1 + growthPerStep * (prices[m] - average.price));
+        volumes[m] *= moderateGrowth (1 + growthPerDistance * (prices[m] - average.price));
 }
 
 // Moves volume between the minutes of a simulated day until the average price of its trades is nearly right.
@@ -372,7 +374,7 @@ static void followPrices (const DayBar& bar, const DayPlan& plan, MinuteValues& 
 }
 
 // Makes up how the volume of an index or a share is spread over a simulated day. Only the proportions count.
-static MinuteValues makeVolumes (const DayBar& bar, DayPath::Kind kind, const DayPlan& plan)
+static MinuteValues makeVolumeWeights (const DayBar& bar, DayPath::Kind kind, const DayPlan& plan)
 {
     auto volumes = usualVolume;
     if (kind == DayPath::Kind::index)
@@ -386,7 +388,7 @@ static MinuteValues makeVolumes (const DayBar& bar, DayPath::Kind kind, const Da
     return volumes;
 }
 
-// How many of a day's lots have been traded when a part of its volume is over: at least one, and never the last one.
+// How many of a day's lots have been traded when a part of its volume is over: of two or more, at least one, but not all.
 static int64_t lotsUntil (double partOfVolume, int64_t lotsOfDay)
 {
     if (lotsOfDay < 2)
@@ -428,7 +430,7 @@ int DayPath::findPrice (const DayBar& bar, uint64_t seed, const IntradayShape& m
     if (minute == closingAuction)
         return bar.close;
     const auto plan = planDay (bar, seed, market, kind);
-    const auto minutes = divideLots (bar.lots, makeVolumes (bar, kind, plan));
+    const auto minutes = divideLots (bar.lots, makeVolumeWeights (bar, kind, plan));
     while (minute > openingAuction && minutes[at (minute)].lots == 0)
         --minute;
     return minute == openingAuction ? bar.open : roundIntoRange (bar, plan.prices[at (minute)]);
@@ -446,11 +448,11 @@ static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
 static void reachExtremes (const DayBar& bar, std::span<Minute> minutes)
 {
     const auto& busiest = *std::ranges::max_element (minutes, {}, &Minute::lots);
-    auto busyMinutes = minutes | std::views::filter ([&] (const Minute& minute) { return isBusy (minute) || &minute == &busiest; });
+    auto atLeastOneBusyMinute = minutes | std::views::filter ([&] (const Minute& minute) { return isBusy (minute) || &minute == &busiest; });
     if (bar.high > higherOfOpenAndClose (bar))
-        std::ranges::max_element (busyMinutes, {}, &Minute::high)->high = bar.high;
+        std::ranges::max_element (atLeastOneBusyMinute, {}, &Minute::high)->high = bar.high;
     if (bar.low < lowerOfOpenAndClose (bar))
-        std::ranges::min_element (busyMinutes, {}, &Minute::low)->low = bar.low;
+        std::ranges::min_element (atLeastOneBusyMinute, {}, &Minute::low)->low = bar.low;
 }
 
 // Gives each minute of a simulated day its last, highest and lowest price.
@@ -495,7 +497,7 @@ static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
         missing.amount -= minute.amount;
     }
     for (const auto& minute : minutes)
-        missing.mostPossible += possibleChange (minute, missing.amount);
+        missing.mostPossible += possibleChange (minute, missing.amount > 0);
     return missing;
 }
 
@@ -528,7 +530,7 @@ static double moveLotsBetween (const PricedMinute& giver, const PricedMinute& ta
 }
 
 // Moves lots from cheap minutes to expensive ones until the day's turnover has grown by `wantedChange`. If that is below 0, they move back.
-static void moveLots (int64_t wantedChange, Minutes& minutes)
+static void changeTurnoverByMovingLots (int64_t wantedChange, Minutes& minutes)
 {
     const bool isCheapestFirst = wantedChange > 0;
     const auto sorted = sortByPrice (withoutAuctions (minutes), isCheapestFirst);
@@ -537,13 +539,13 @@ static void moveLots (int64_t wantedChange, Minutes& minutes)
         changeLeft -= moveLotsBetween (sorted[at (giver)], sorted[at (taker)], changeLeft);
 }
 
-// Adds missing money to the turnover of the minutes, up to a part of what their prices allow. Returns how much is still missing.
+// Adds missing money to the turnover of the minutes, up to a part of what is possible at their prices. Returns how much is still missing.
 static int64_t addMoney (int64_t missingMoney, double partOfPossible, Minutes& minutes)
 {
     for (auto& minute : minutes)
     {
-        const auto allowed = static_cast<int64_t> (partOfPossible * static_cast<double> (possibleChange (minute, missingMoney)));
-        const auto change = noMoreThan (allowed, missingMoney);
+        const auto allowed = static_cast<int64_t> (partOfPossible * static_cast<double> (possibleChange (minute, missingMoney > 0)));
+        const auto change = smallerChange (allowed, missingMoney);
         minute.amount += change;
         missingMoney -= change;
     }
@@ -551,30 +553,31 @@ static int64_t addMoney (int64_t missingMoney, double partOfPossible, Minutes& m
 }
 
 // Makes up how much money was paid in each minute of a simulated day. Returns how much of the day's turnover no minute could take.
-static int64_t placeAmounts (const DayBar& bar, Minutes& minutes)
+static int64_t placeAmountsByPrice (const DayBar& bar, Minutes& minutes)
 {
     auto missing = estimateAmounts (bar, minutes);
     for (int attempt = 0; attempt < 20 && isTooMuch (missing); ++attempt)
     {
-        moveLots (missing.amount - missing.mostPossible / 2, minutes);
+        const auto addedLater = missing.mostPossible / 2;
+        changeTurnoverByMovingLots (missing.amount - addedLater, minutes);
         missing = estimateAmounts (bar, minutes);
     }
     const auto restFromRounding = addMoney (missing.amount, partOfPossible (missing), minutes);
     return addMoney (restFromRounding, 1, minutes);
 }
 
-// Makes up the minutes of a simulated day, which add up to its bar.
+// Makes up the prices, the volume and the turnover of each minute of a simulated day.
 DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& market, Kind kind) : seed (seedOfDay)
 {
     if (! bar.traded)
         return;
     const auto plan = planDay (bar, seed, market, kind);
-    minutes = divideLots (bar.lots, makeVolumes (bar, kind, plan));
+    minutes = divideLots (bar.lots, makeVolumeWeights (bar, kind, plan));
     placePrices (bar, plan, seed, minutes);
     if (kind == Kind::index)
         placeAmountsByVolume (bar, minutes);
     else
-        moneyLeftOver = placeAmounts (bar, minutes);
+        amountInNoMinute = placeAmountsByPrice (bar, minutes);
 }
 
 // Estimates the highest and lowest price of a minute, so that its first, last and average price lie between them.
@@ -592,7 +595,7 @@ static void estimateRange (int firstPrice, Minute& minute)
 static void addRow (const FixedBar& row, const Scale& scale, Minute& minute)
 {
     minute.last = scale.inSteps (row.close);
-    minute.lots += toLots (row.volume + 0.5);
+    minute.lots += roundToLots (row.volume);
     minute.amount += static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5);
 }
 
@@ -603,28 +606,29 @@ static std::span<const FixedBar> rowsOfMinute (const std::vector<FixedBar>& rows
     return { minute == openingAuction ? rows.begin() : findEnd (minute - 1), findEnd (minute) };
 }
 
-// Reads the minutes of a day from a price file, which counts single shares instead of lots. `bar` becomes what they add up to.
+// Reads the minutes of a day from a price file, which counts single shares instead of lots.
 DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t seed)
 {
     bar.traded = true;
     bar.scale.sharesPerLot = 1;
     DayPath day;
     day.seed = seed;
-    const int firstPrice = bar.scale.inSteps (rows.front().close);
+    int latestPrice = bar.scale.inSteps (rows.front().close);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = day.minutes[at (m)];
-        minute.last = m == openingAuction ? firstPrice : day[m - 1].last;
+        minute.last = latestPrice;
         for (const auto& row : rowsOfMinute (rows, midnightOf (bar.day), m))
             addRow (row, bar.scale, minute);
         estimateRange (day.firstPriceOf (m), minute);
+        latestPrice = minute.last;
     }
-    day.sumUp (bar);
+    day.writeTotals (bar);
     return day;
 }
 
-// Makes the bar of a day what its minutes add up to.
-void DayPath::sumUp (DayBar& bar) const
+// Writes the prices, the volume and the turnover of the whole day into its bar.
+void DayPath::writeTotals (DayBar& bar) const
 {
     bar.lots = bar.amount = bar.high = bar.low = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
@@ -640,7 +644,7 @@ void DayPath::sumUp (DayBar& bar) const
         bar.lots += minute.lots;
         bar.amount += minute.amount;
     }
-    bar.amount += moneyLeftOver;
+    bar.amount += amountInNoMinute;
 }
 
 // What the trades of a minute add up to. Without trade, the minute keeps `firstPrice`.
@@ -650,7 +654,7 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
     for (const auto& trade : trades)
         if (trade.lots > 0)
         {
-            minute.last = trade.price;
+            minute.last = trade.lastPrice;
             minute.lots += trade.lots;
             minute.amount += trade.amount();
             minute.high = std::max (minute.high, trade.highest());
@@ -666,12 +670,12 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
     day.fillTrades (now.minute, trades);
     const auto latest = trades.begin() + std::max (0, now.slots - 1);
     const auto old = *latest;
-    *latest = { .price = price, .lots = old.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = old.lots, .otherPrice = old.price };
+    *latest = { .lastPrice = price, .otherPrice = old.lastPrice, .lots = old.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = old.lots };
     std::fill (latest + 1, trades.end(), SlotTrade());
     return trades;
 }
 
-// The same simulated day after a user has traded. Later prices go on from his. `bar` becomes what the new day adds up to.
+// The same simulated day after a user has traded. Later prices go on from his.
 DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) const
 {
     const auto trades = addManualTrade (*this, now, price, lots);
@@ -679,21 +683,21 @@ DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) 
     auto newDay = *this;
     newDay.minutes[at (now.minute)] = minuteOf (trades, price);
     newDay.minutesWithManualTrade[now.minute] = trades;
-    newDay.changePricesAfter (now.minute, price - priceWithoutTrade, bar);
-    newDay.sumUp (bar);
+    newDay.changePricesAfter (now.minute, price - priceWithoutTrade, bar.lowerLimit, bar.upperLimit);
+    newDay.writeTotals (bar);
     return newDay;
 }
 
 // Changes the prices of a minute, as far as the day's price limits allow, and its turnover with them.
-static void changePrices (int priceChange, const DayBar& bar, Minute& minute)
+static void changePrices (int priceChange, int lowerLimit, int upperLimit, Minute& minute)
 {
     for (auto* price : { &minute.last, &minute.high, &minute.low })
-        *price = std::clamp (*price + priceChange, bar.lowerLimit, bar.upperLimit);
+        *price = std::clamp (*price + priceChange, lowerLimit, upperLimit);
     minute.amount = nearestPossibleAmount (minute.amount + int64_t { priceChange } * minute.lots, minute);
 }
 
 // Changes the prices of a day's later minutes after a user has traded. What users had traded in these minutes is forgotten.
-void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, const DayBar& bar)
+void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, int lowerLimit, int upperLimit)
 {
     const auto firstForgotten = minutesWithManualTrade.upper_bound (minuteOfTrade);
     minutesWithManualTrade.erase (firstForgotten, minutesWithManualTrade.end());
@@ -701,7 +705,7 @@ void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, const DayBa
     {
         auto& minute = minutes[at (m)];
         if (minute.lots > 0)
-            changePrices (priceChange, bar, minute);
+            changePrices (priceChange, lowerLimit, upperLimit, minute);
         else
             minute = minuteWithoutTrade (minutes[at (m - 1)].last);
     }

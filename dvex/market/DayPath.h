@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <map>
 #include <span>
 #include <vector>
@@ -38,15 +37,14 @@ struct Minute
 // What was traded in one slot. Some of its lots may have changed hands at another price than the last one, and a single lot at a third price.
 struct SlotTrade
 {
-    int      price = 0;                  // the last one
-    uint32_t lots = 0;                   // all of them; 0: no trade
-    uint32_t lotsAtOtherPrice = 0, lotsAtThirdPrice = 0;
-    int      otherPrice = 0, thirdPrice = 0;
+    int      lastPrice = 0, otherPrice = 0, thirdPrice = 0;
+    uint32_t lots = 0, lotsAtOtherPrice = 0, lotsAtThirdPrice = 0;       // lots: all of them; 0: no trade
     bool    hasTrade() const { return lots > 0; }
     int64_t lotsAtLastPrice() const { return int64_t { lots } - lotsAtOtherPrice - lotsAtThirdPrice; }
-    int64_t amount() const { return price * lotsAtLastPrice() + int64_t (otherPrice) * lotsAtOtherPrice + int64_t (thirdPrice) * lotsAtThirdPrice; }
-    int highest() const { return std::max ({ price, lotsAtOtherPrice > 0 ? otherPrice : price, lotsAtThirdPrice > 0 ? thirdPrice : price }); }
-    int lowest() const { return std::min ({ price, lotsAtOtherPrice > 0 ? otherPrice : price, lotsAtThirdPrice > 0 ? thirdPrice : price }); }
+    auto amount() const { return lastPrice * lotsAtLastPrice() + int64_t (otherPrice) * lotsAtOtherPrice + int64_t (thirdPrice) * lotsAtThirdPrice; }
+    int ifTraded (int price, uint32_t lotsAtPrice) const { return lotsAtPrice > 0 ? price : lastPrice; }
+    int highest() const { return std::max ({ lastPrice, ifTraded (otherPrice, lotsAtOtherPrice), ifTraded (thirdPrice, lotsAtThirdPrice) }); }
+    int lowest() const { return std::min ({ lastPrice, ifTraded (otherPrice, lotsAtOtherPrice), ifTraded (thirdPrice, lotsAtThirdPrice) }); }
 };
 using SlotTrades = std::array<SlotTrade, slotsPerMinute>;
 using SlotPrices = std::array<int, slotsPerMinute>;      // 0: no trade
@@ -89,12 +87,12 @@ public:
     static int  findPrice (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, int minute);
 
 private:
-    void sumUp (DayBar& bar) const;
-    void changePricesAfter (int minuteOfTrade, int priceChange, const DayBar& bar);
+    void writeTotals (DayBar& bar) const;
+    void changePricesAfter (int minuteOfTrade, int priceChange, int lowerLimit, int upperLimit);
 
     std::array<Minute, tradingMinutesPerDay> minutes {};
     uint64_t seed = 0;
-    int64_t  moneyLeftOver = 0;                          // what the day's lots can't have cost at its prices: a file may say so
+    int64_t  amountInNoMinute = 0;                       // what the day's lots can't have cost at its prices: a file may say so
     std::map<int, SlotTrades> minutesWithManualTrade;
 };
 
@@ -103,7 +101,7 @@ class FlowsByMinute
 {
 public:
     explicit FlowsByMinute (const Flows& flowsOfDay = {}, int upperPriceLimit = 0, int lowerPriceLimit = 0)      // 0: none
-        : moneyLeft (flowsOfDay), upperLimit (upperPriceLimit), lowerLimit (lowerPriceLimit) {}
+        : moneyLeftByKind (flowsOfDay), upperLimit (upperPriceLimit), lowerLimit (lowerPriceLimit) {}
     void  addMinute (const Minute& minute, int firstPrice, uint64_t random);     // the next one
     int   nextMinute() const { return minutes; }
     const Flows& soFar() const { return flowsSoFar; }
@@ -113,7 +111,7 @@ public:
 
 private:
     int64_t countBoughtLots (const Minute& latestMinute) const;
-    Flows moneyLeft {}, flowsSoFar {}, latestFlows {};
+    Flows moneyLeftByKind {}, flowsSoFar {}, latestFlows {};
     int64_t boughtLots = 0, latestBoughtLots = 0;
     int upperLimit = 0, lowerLimit = 0, minutes = 0;
 };

@@ -6,7 +6,6 @@
 #include "Calendar.h"
 #include "DayPath.h"
 #include "MinuteRules.h"
-#include "Random.h"
 
 namespace market
 {
@@ -51,22 +50,24 @@ Progress progressAt (int64_t midnight, int64_t time)
 template <typename List> static auto sumOf (const List& list) { return std::accumulate (list.begin(), list.end(), typename List::value_type {}); }
 constexpr uint64_t pricesOfTrades = 0x51075, sizesOfTrades = 0x10c5;     // for what random bits are drawn
 static uint64_t seedOfPrices (uint64_t seed, int minute) { return randomBits (seed ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
+static uint64_t randomBitsForSize (uint64_t seed, size_t slotOfDay) { return randomBits (seed ^ sizesOfTrades, slotOfDay); }
 
 using Slots = std::bitset<slotsPerMinute>;
 constexpr size_t lastSlot = slotsPerMinute - 1;
 static Slots pickMost (uint64_t random) { return random | random >> 20 | random >> 40; }
 static Slots pickFew (uint64_t random) { return random & random >> 20; }
-static void removeSlots (size_t mostSlots, Slots& slots) { for (size_t i = 0; slots.count() > mostSlots; i = (i + 7) % lastSlot) slots.reset (i); }
-static void addSlots (size_t fewestSlots, Slots& slots) { for (size_t i = 0; slots.count() < fewestSlots; i = (i + 5) % lastSlot) slots.set (i); }
+static bool isQuiet (uint32_t lots) { return lots < 16 * lotsPerSlot; }
+static void removeEarlierSlots (size_t most, Slots& slots) { for (size_t i = 0; slots.count() > most; i = (i + 7) % lastSlot) slots.reset (i); }
+static void addEarlierSlots (size_t fewest, Slots& slots) { for (size_t i = 0; slots.count() < fewest; i = (i + 5) % lastSlot) slots.set (i); }
 
 // Picks at random the three-second slots of a minute in which something is traded: few in a quiet minute, and always the last one.
 static Slots chooseSlotsWithTrade (uint32_t lots, uint64_t random)
 {
-    const size_t fewestSlots = 4, mostSlots = std::min<size_t> (slotsPerMinute, lots / lotsPerSlot);
-    auto slots = mostSlots < 16 ? pickFew (random) : pickMost (random);
+    const size_t fewestSlots = fewLots / lotsPerSlot, mostSlots = std::min<size_t> (slotsPerMinute, lots / lotsPerSlot);
+    auto slots = isQuiet (lots) ? pickFew (random) : pickMost (random);
     slots.set (lastSlot);
-    removeSlots (mostSlots, slots);
-    addSlots (fewestSlots, slots);
+    removeEarlierSlots (mostSlots, slots);
+    addEarlierSlots (fewestSlots, slots);
     return slots;
 }
 
@@ -74,10 +75,10 @@ using QuickRandom = std::linear_congruential_engine<uint64_t, 636413622384679300
 static size_t pickBetween (size_t first, size_t last, uint64_t random) { return first + random % 64 * (last - first + 1) / 64; }
 static size_t pickFirstTurn (size_t last, uint64_t random) { return pickBetween (1, last - 2, random >> 44); }
 static size_t pickSecondTurn (size_t firstTurn, size_t last, uint64_t random) { return pickBetween (firstTurn + 1, last - 1, random >> 52); }
-static int roundAtRandom (int eighths, uint64_t random) { return (eighths + static_cast<int> (random >> 61)) / 8; }
-static int levelsToMove (int distance, int speed, int trades, uint64_t random) { return roundAtRandom (8 * distance * speed / trades, random); }
+static int levelsToMove (int distance, int speed, int trades, uint64_t r) { return (8 * distance * speed / trades + static_cast<int> (r >> 61)) / 8; }
 static int levelsBetween (int from, int to) { return std::abs (to - from) >> rangeBits (from); }       // expensive shares have fewer levels
-static int firstPriceIn (const SlotTrades& trades) { return std::ranges::find_if (trades, &SlotTrade::hasTrade)->price; }
+static int firstPriceIn (const SlotTrades& trades) { return std::ranges::find_if (trades, &SlotTrade::hasTrade)->lastPrice; }
+static void setPriceOfOneLot (int price, SlotTrade& trade) { trade.thirdPrice = price; trade.lotsAtThirdPrice = 1; }
 static bool canReturnInTime (int distance, int tradesToGo) { return 2 * distance < tradesToGo; }
 static int randomSpeed (uint64_t random) { static constexpr int speeds[] = { -1, -1, 0, 0, 1, 2, 2, 3 }; return speeds[random >> 58 & 7]; }
 
@@ -100,14 +101,14 @@ inline const SlotTrades* PathView::findStoredTrades (int minute) const
     return &minutesWithManualTrade->at (minute);
 }
 
-// The price of a minute's first trade. A minute with several trades begins with the last price of the minute before.
+// The price of a minute's first trade. If the program makes up several, they go on from the price of the minute before.
 int PathView::firstPriceOf (int minute) const
 {
     if (const auto* trades = findStoredTrades (minute))
         return firstPriceIn (*trades);
-    if (hasSeveralTrades (minute, (*this)[minute]))
-        return (*this)[minute - 1].last;
-    return (*this)[minute].last;
+    if (! hasSeveralTrades (minute, (*this)[minute]))
+        return (*this)[minute].last;
+    return (*this)[minute - 1].last;
 }
 
 // In how many of a minute's three-second slots something is traded.
@@ -165,7 +166,7 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
     out.fill (0);
     const auto& m = (*this)[minute];
     if (const auto* trades = findStoredTrades (minute))
-        std::ranges::transform (*trades, out.begin(), &SlotTrade::price);
+        std::ranges::transform (*trades, out.begin(), &SlotTrade::lastPrice);
     else if (hasSeveralTrades (minute, m))
         makeSlotPrices (m, firstPriceOf (minute), seedOfPrices (seed, minute), out);
     else if (m.lots > 0)
@@ -181,7 +182,7 @@ static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& pr
     std::array<int64_t, slotsPerMinute> weights {};
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
         if (prices[slot] != 0)
-            weights[slot] = makeWeight (randomBits (seed ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + slot));
+            weights[slot] = makeWeight (randomBitsForSize (seed, at (minute * slotsPerMinute) + slot));
     return weights;
 }
 
@@ -191,7 +192,7 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
     const auto sumOfWeights = sumOf (weights);
     int64_t weightSoFar = 0, lotsAdded = 0;
     for (size_t i = 0; i < slotsPerMinute; ++i)
-        if (weights[i] > 0)                              // in no slot if a file gives a price that is rounded to 0
+        if (weights[i] > 0)
         {
             weightSoFar += weights[i];
             const auto lotsDue = lots * weightSoFar / sumOfWeights;
@@ -201,53 +202,52 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
 }
 
 // How much money is missing if all lots of a minute have the last price of their trade. Below 0: they cost too much.
-static int64_t missingAtLastPrices (const Minute& minute, const SlotTrades& trades)
+static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
 {
     int64_t missingMoney = minute.amount;
     for (const auto& trade : trades)
-        missingMoney -= int64_t { trade.price } * trade.lots;
+        missingMoney -= int64_t { trade.lastPrice } * trade.lots;
     return missingMoney;
 }
 
-// Gives some lots of a trade another price, so that they cost `missingMoney` more. Returns how much is still missing.
+// Gives some lots of a trade another price, to change its turnover by `missingMoney`. Returns how much is still missing.
 static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, int64_t missingMoney)
 {
-    const int64_t gainPerLot = otherPrice - trade.price;
+    const int64_t gainPerLot = otherPrice - trade.lastPrice;
     if (gainPerLot == 0 || mostLots <= 0)
         return missingMoney;
     trade.otherPrice = otherPrice;
     trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, missingMoney / gainPerLot));
-    missingMoney -= gainPerLot * trade.lotsAtOtherPrice;
-    if (missingMoney == 0 || trade.lotsAtOtherPrice == mostLots)
-        return missingMoney;
-    trade.thirdPrice = trade.price + static_cast<int> (missingMoney);
-    trade.lotsAtThirdPrice = 1;
+    const int64_t remainder = missingMoney - gainPerLot * trade.lotsAtOtherPrice;
+    if (remainder == 0 || trade.lotsAtOtherPrice == mostLots)
+        return remainder;
+    setPriceOfOneLot (trade.lastPrice + static_cast<int> (remainder), trade);
     return 0;
 }
 
-static int64_t allButOneLot (const SlotTrade& trade) { return int64_t { trade.lots } - 1; }
-static int64_t movableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.lotsAtOtherPrice : allButOneLot (trade); }
-static void removeOtherPrices (SlotTrades& trades) { for (auto& trade : trades) trade = { .price = trade.price, .lots = trade.lots }; }
-static int priceOfMovableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.otherPrice : trade.price; }
+static int64_t allButLastLot (const SlotTrade& trade) { return int64_t { trade.lots } - 1; }
+static int64_t movableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.lotsAtOtherPrice : allButLastLot (trade); }
+static void giveAllLotsTheLastPrice (SlotTrades& trades) { for (auto& trade : trades) trade = { .lastPrice = trade.lastPrice, .lots = trade.lots }; }
+static int priceOfMovableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.otherPrice : trade.lastPrice; }
 static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOtherPrice -= std::min (lots, t.lotsAtOtherPrice); }
 
-// Moves lots from one trade to another, so that they cost `missingMoney` more at its price. Returns how much is still missing.
+// Moves lots from one trade to another with a different price, to change their turnover by `missingMoney`. Returns how much is still missing.
 static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missingMoney)
 {
-    SlotTrade moved { .price = priceOfMovableLots (from) };
-    missingMoney = changePrice (moved, to.price, mostLots, missingMoney);
-    moved.lots = moved.lotsAtOtherPrice + moved.lotsAtThirdPrice;
-    takeLots (moved.lots, from);
-    to.lots += moved.lots;
-    to.thirdPrice = moved.thirdPrice;
-    to.lotsAtThirdPrice = moved.lotsAtThirdPrice;
+    SlotTrade movedLots { .lastPrice = priceOfMovableLots (from) };
+    missingMoney = changePrice (movedLots, to.lastPrice, mostLots, missingMoney);
+    const auto lotCount = movedLots.lotsAtOtherPrice + movedLots.lotsAtThirdPrice;
+    takeLots (lotCount, from);
+    to.lots += lotCount;
+    if (movedLots.lotsAtThirdPrice > 0)
+        setPriceOfOneLot (movedLots.thirdPrice, to);
     return missingMoney;
 }
 
-// Moves lots to the first trade at `price`, so that they cost `missingMoney` more: a third of each earlier trade, or all if this isn't enough.
+// Moves earlier lots to the first trade at `price`, to change the turnover by `missingMoney`. Returns how much is still missing.
 static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missingMoney)
 {
-    const auto target = std::ranges::find (trades, price, &SlotTrade::price);
+    const auto target = std::ranges::find (trades, price, &SlotTrade::lastPrice);
     if (target == trades.end())
         return missingMoney;
     for (auto trade = trades.begin(); trade != target && missingMoney != 0; ++trade)
@@ -257,63 +257,63 @@ static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missingMo
     return missingMoney;
 }
 
-// The highest price that a minute has had until each of its trades if money is missing, or the lowest if there is too much.
-static SlotPrices bestPricesSoFar (int firstPrice, const SlotTrades& trades, int64_t missingMoney)
+// The highest price that a minute has had by each of its trades, or the lowest one if `isHighestWanted` is false.
+static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades, bool isHighestWanted)
 {
-    SlotPrices bestPrices;
-    int best = firstPrice;
+    SlotPrices pricesSoFar;
+    int price = firstPrice;
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
         if (trades[i].hasTrade())
-            best = missingMoney > 0 ? std::max (best, trades[i].price) : std::min (best, trades[i].price);
-        bestPrices[i] = best;
+            price = isHighestWanted ? std::max (price, trades[i].lastPrice) : std::min (price, trades[i].lastPrice);
+        pricesSoFar[i] = price;
     }
-    return bestPrices;
+    return pricesSoFar;
 }
 
-// Gives lots a price that their minute has had before, so that they cost `missingMoney` more. Returns how much is still missing.
+// Gives lots a price that their minute has had before, to change its turnover by `missingMoney`. Returns how much is still missing.
 static int64_t useEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missingMoney)
 {
-    const auto earlierPrices = bestPricesSoFar (firstPrice, trades, missingMoney);
+    const auto earlierPrices = highestOrLowestSoFar (firstPrice, trades, missingMoney > 0);
     for (size_t i = slotsPerMinute; i-- > 0 && missingMoney != 0;)
-        missingMoney = changePrice (trades[i], earlierPrices[i], allButOneLot (trades[i]), missingMoney);
+        missingMoney = changePrice (trades[i], earlierPrices[i], allButLastLot (trades[i]), missingMoney);
     return missingMoney;
 }
 
-// Gives lots the highest or lowest price of their minute until all trades together cost as much as its turnover.
-static void useHighestOrLowestPrice (const Minute& minute, SlotTrades& trades)
+// Gives lots the highest or the lowest price of their minute, until its trades together cost as much as its turnover.
+static void startAgainWithHighestOrLowestPrice (const Minute& minute, SlotTrades& trades)
 {
-    removeOtherPrices (trades);
-    auto missingMoney = missingAtLastPrices (minute, trades);
+    giveAllLotsTheLastPrice (trades);
+    auto missingMoney = missingTurnover (minute, trades);
     const int newPrice = missingMoney > 0 ? minute.high : minute.low;
     for (size_t i = slotsPerMinute; i-- > 0 && missingMoney != 0;)
         missingMoney = changePrice (trades[i], newPrice, trades[i].lots, missingMoney);
 }
 
 // Changes the prices of some lots until the trades of a minute together cost as much as its turnover.
-static void meetTurnover (const Minute& minute, int firstPrice, SlotTrades& trades)
+static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, SlotTrades& trades)
 {
-    auto missingMoney = missingAtLastPrices (minute, trades);
+    auto missingMoney = missingTurnover (minute, trades);
     if (missingMoney == 0)
         return;
     missingMoney = useEarlierPrices (firstPrice, trades, missingMoney);
     missingMoney = moveLotsToPrice (missingMoney > 0 ? minute.high : minute.low, trades, missingMoney);
     if (missingMoney != 0)
-        useHighestOrLowestPrice (minute, trades);
+        startAgainWithHighestOrLowestPrice (minute, trades);
 }
 
-// Makes up the trades of a minute: when they happen, at which prices, and how large they are.
-static void makeTrades (const PathView& day, int number, SlotTrades& trades)
+// Makes up the trades of a minute, at most one in each slot of three seconds.
+static void makeTrades (const PathView& day, int minuteNumber, SlotTrades& trades)
 {
-    const auto& minute = day[number];
+    const auto& minute = day[minuteNumber];
     SlotPrices prices;
-    day.fillPrices (number, prices);
+    day.fillPrices (minuteNumber, prices);
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (prices[i] != 0)
-            trades[i] = { .price = prices[i], .lots = 1 };
+            trades[i] = { .lastPrice = prices[i], .lots = 1 };
     const auto otherLots = minute.lots - std::ranges::count_if (trades, &SlotTrade::hasTrade);
-    addLots (otherLots, weightsOfTrades (prices, day.seed, number), trades);
-    meetTurnover (minute, day.firstPriceOf (number), trades);
+    addLots (otherLots, weightsOfTrades (prices, day.seed, minuteNumber), trades);
+    changePricesToMeetTurnover (minute, day.firstPriceOf (minuteNumber), trades);
 }
 
 // Gives the trades of a minute, at most one in three seconds.
@@ -343,12 +343,12 @@ static std::array<double, 8> makeWeights (const Flows& moneyLeftToday, int price
     return weights;
 }
 
-// Adds the rest of a minute's money to the smallest orders that still have some left today.
+// Divides the rest of a minute's money among the kinds of orders that have some left today, beginning with the last kind.
 static void addRest (int64_t rest, const Flows& moneyLeftToday, Flows& flows)
 {
     for (size_t kind = flows.size(); kind-- > 0;)
     {
-        const auto added = std::min (rest, moneyLeftToday[kind] - flows[kind]);
+        const auto moneyLeft = moneyLeftToday[kind] - flows[kind], added = std::min (rest, moneyLeft);
         flows[kind] += added;
         rest -= added;
     }
@@ -380,15 +380,15 @@ int64_t FlowsByMinute::countBoughtLots (const Minute& latestMinute) const
     return roundToInteger (latestMinute.lots * partBought (latestFlows));
 }
 
-// Divides the money of the day's next minute into purchases and sales.
+// Divides the money of the day's next minute among the kinds of orders, such as large purchases or small sales.
 void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t random)
 {
     ++minutes;
     latestFlows.fill (0);
-    const auto money = std::min (minute.amount, sumOf (moneyLeft));
+    const auto money = std::min (minute.amount, sumOf (moneyLeftByKind));
     if (money > 0)
-        latestFlows = divideMoney (money, makeWeights (moneyLeft, minute.last - firstPrice, random), moneyLeft);
-    moneyLeft -= latestFlows;
+        latestFlows = divideMoney (money, makeWeights (moneyLeftByKind, minute.last - firstPrice, random), moneyLeftByKind);
+    moneyLeftByKind -= latestFlows;
     flowsSoFar += latestFlows;
     latestBoughtLots = countBoughtLots (minute);
     boughtLots += latestBoughtLots;

@@ -81,14 +81,10 @@ constexpr std::string_view beginningsOfRealNames[] = {
 
 template <typename Table> int rowOf (const Table& table, std::string_view name)
 {
-    const auto nameOf = [] (const auto& row) { return std::string_view (row.name); };
-    return static_cast<int> (std::ranges::find (table, name, nameOf) - table.begin());
+    return static_cast<int> (std::ranges::find (table, name, &Table::value_type::name) - table.begin());
 }
 
-template <typename List> auto pickOne (const List& list, Random& random)
-{
-    return list[static_cast<size_t> (random.below (static_cast<int> (list.size())))];
-}
+auto pickOne (const auto& list, Random& random) { return list[static_cast<size_t> (random.below (static_cast<int> (list.size())))]; }
 
 // Whether companies of an industry may be listed on a board.
 bool isListedOn (Board board, const Industry& industry)
@@ -126,7 +122,7 @@ int chooseIndustry (Board board, const PresetShare* preset, Random& random)
     }
 }
 
-constexpr int notInSectors = -1;
+void leaveOutOfSectors (Share& share) { share.industry = -1; }
 constexpr size_t bytesOfCharacter = 3;                   // of a Chinese one, in UTF-8
 
 const PresetShare* findPreset (std::string_view code)    // null: an ordinary company
@@ -168,10 +164,10 @@ double chooseCompanyValue (const Share& share, const Industry& industry, double 
 double choosePartInCirculation (Random& random) { return random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.fraction(); }
 
 // Makes up a share's usual price, and how many shares there are.
-void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random& random)
+void setSize (Share& share, double relativeSize, const Industry& industry, Random& random)
 {
     constexpr double fewestShares = 6e7;
-    const double luckWithPrice = random.normal(), companyValue = chooseCompanyValue (share, industry, sizeOnBoard, random);
+    const double luckWithPrice = random.normal(), companyValue = chooseCompanyValue (share, industry, relativeSize, random);
     share.usualPrice = choosePrice (share, industry, luckWithPrice, random);
     share.totalShares = std::max (fewestShares, companyValue / share.usualPrice);
     share.circulatingShares = share.totalShares * choosePartInCirculation (random);
@@ -190,11 +186,10 @@ int chooseListedDay (const CodeRange& range, Random& random)
     return firstDay + random.below (100);
 }
 
-// Gives a company the properties that are set for it, and a long history if its board is old enough.
-void applyPreset (Share& share, const PresetShare& preset)
+// Gives a company the other properties that are set for it, and a long history if its board is old enough.
+void applyRestOfPreset (Share& share, const PresetShare& preset)
 {
     share.scenario = preset.scenario;
-    share.isReal = preset.name != nullptr;
     share.usualPrice = preset.price;
     share.circulatingShares = share.totalShares = preset.circulatingShares;
     share.isInStockConnect = preset.isInStockConnect;
@@ -203,14 +198,15 @@ void applyPreset (Share& share, const PresetShare& preset)
         share.listedDay = 0;                             // before the exchange's records begin
 }
 
-bool isExample (const Share& share) { return share.scenario != Scenario::none; }
+bool isDemoCompany (const Share& share) { return share.scenario != Scenario::none; }
 bool isSafe (const Share& share, const Industry& i) { return share.usualPrice * share.totalShares > 3e10 || i.business == finance; }
+bool mayLoseSometimes (const Share& s, const Industry& i) { return ! s.losesEveryYear && ! s.hasRiskWarning && ! s.isBShare() && ! isSafe (s, i); }
 constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3, themesOfCompany = 0xc0;         // subjects of random numbers
 
 // Makes up whether a company loses money every year.
 bool chooseLosses (const Share& share, const Industry& industry)
 {
-    if (isExample (share))
+    if (isDemoCompany (share))
         return share.scenario == Scenario::loss;
     const double usualChance = isSafe (share, industry) ? 0 : 0.16, chance = share.hasRiskWarning ? 0.7 : usualChance;
     return randomFraction (share.key, losses, everyYear) < chance;
@@ -223,10 +219,10 @@ void addOccasionalLosses (Share& share) { share.mayLoseSomeYears = share.hasRese
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
     share.losesEveryYear = chooseLosses (share, industry);
-    share.isForecast = isExample (share) || randomFraction (share.key, forecasts) >= 0.2;
+    share.isForecast = isDemoCompany (share) || randomFraction (share.key, forecasts) >= 0.2;
     share.hasResearch = randomBits (hashText (code), research) % 3 == 0;
-    const bool isFollowed = share.isForecast || share.hasResearch, isTroubled = share.losesEveryYear || share.hasRiskWarning;
-    if (! isFollowed && ! isTroubled && ! isSafe (share, industry) && ! share.isBShare())
+    const bool interestsAnalysts = share.isForecast || share.hasResearch;
+    if (! interestsAnalysts && mayLoseSometimes (share, industry))
         addOccasionalLosses (share);
 }
 
@@ -266,7 +262,8 @@ void chooseWaysToTrade (Share& share, Random& random)
     share.isOnMarginList = isSound && random.below (100) < 72;
 }
 
-double roundToTenThousand (double number) { return std::floor (number / 10000) * 10000; }
+void setLargestDailyMove (Share& share) { share.limitPercent = share.isOnYoungBoard() ? 20 : share.hasRiskWarning ? 5 : 10; }
+void roundShareCounts (Share& s) { for (auto* count : { &s.circulatingShares, &s.totalShares }) *count = std::floor (*count / 10000) * 10000; }
 
 // Makes up a company without its name. `preset` holds what is given for a well-known company; it is null for all others.
 Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
@@ -275,15 +272,14 @@ Share makeShare (const std::string& code, const CodeRange& range, const PresetSh
     share.industry = chooseIndustry (range.board, preset, random);
     const auto& industry = industryTable()[static_cast<size_t> (share.industry)];
     share.hasRiskWarning = chooseRiskWarning (range, industry, preset, random);
-    share.limitPercent = share.isOnYoungBoard() ? 20 : share.hasRiskWarning ? 5 : 10;
+    setLargestDailyMove (share);
     setSize (share, range.companySize, industry, random);
     share.listedDay = chooseListedDay (range, random);
     chooseWaysToTrade (share, random);
     if (preset != nullptr)
-        applyPreset (share, *preset);
+        applyRestOfPreset (share, *preset);
     setProspects (share, industry, code);
-    share.circulatingShares = roundToTenThousand (share.circulatingShares);
-    share.totalShares = roundToTenThousand (share.totalShares);
+    roundShareCounts (share);
     return share;
 }
 
@@ -356,7 +352,7 @@ static std::string makeShownName (const Share& share, const std::string& company
         return shortName + "B股";
     if (! share.hasRiskWarning)
         return companyName;
-    const bool mayBeDelisted = share.scenario == Scenario::none && random.below (3) == 0;
+    const bool mayBeDelisted = ! isDemoCompany (share) && random.below (3) == 0;
     return (mayBeDelisted ? "*ST" : "ST") + shortName;
 }
 
@@ -365,11 +361,13 @@ static auto makeCompany (const std::string& code, const CodeRange& range, std::u
 {
     const auto* preset = findPreset (code);
     auto share = makeShare (code, range, preset, random);
-    const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
-    const auto name = share.isReal ? preset->name : inventedName;
+    auto name = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
+    share.isReal = preset != nullptr && preset->name != nullptr;
+    if (share.isReal)
+        name = preset->name;
     const auto shownName = makeShownName (share, name, random);
     if (share.isBShare())
-        share.industry = notInSectors;
+        leaveOutOfSectors (share);
     else
         share.region = chooseRegion (name, random);
     return std::pair (share, infoOfShare (share, code, shownName));
@@ -437,16 +435,16 @@ Directory::Entry& Directory::addSecurity (const v1::ObjInfo& info)
     return entry;
 }
 
-static bool isCounted (const Share& share) { return ! share.hasStagedDays(); }
+static bool hasOrdinaryPrices (const Share& share) { return ! share.hasStagedDays(); }
 
-// Adds an index, a sector or a list with its shares.
+// Adds an index, a sector or a list with its shares. Statistics count only those with ordinary prices.
 void Directory::addBlock (v1::stBlock record, std::vector<int> shares)
 {
     auto& block = blocks.emplace_back();
     block.record = std::move (record);
     for (const int number : shares)
-        if (isCounted (shareList[static_cast<size_t> (number)]))
-            block.countedShares.push_back (number);
+        if (hasOrdinaryPrices (shareList[static_cast<size_t> (number)]))
+            block.sharesForStatistics.push_back (number);
     block.shares = std::move (shares);
     entries[runtime::upperCase (block.record.id)].block = blockCount() - 1;
 }
@@ -551,7 +549,7 @@ static std::vector<const Share*> sortedBySize (const std::vector<Share>& shares)
 {
     std::vector<const Share*> sorted;
     for (const auto& share : shares)
-        if (isAShare (share) && ! share.hasRiskWarning && isCounted (share))
+        if (isAShare (share) && ! share.hasRiskWarning && hasOrdinaryPrices (share))
             sorted.push_back (&share);
     std::ranges::stable_sort (sorted, std::greater(), &Share::usualValue);
     return sorted;
@@ -560,7 +558,7 @@ static std::vector<const Share*> sortedBySize (const std::vector<Share>& shares)
 // The shares of an index that counts a whole market.
 static std::vector<int> allOfMarket (const Index& index, const std::vector<Share>& shares)
 {
-    return numbersOf (shares, [&] (const Share& share) { return index.isOfMarket (share) && isCounted (share); });
+    return numbersOf (shares, [&] (const Share& share) { return index.isOfMarket (share) && hasOrdinaryPrices (share); });
 }
 
 // Adds all stock indices with the shares that belong to them.

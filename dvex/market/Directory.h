@@ -77,7 +77,7 @@ public:
     int blockCount() const { return static_cast<int> (blocks.size()); }
     const v1::stBlock& block (int number) const;
     int findBlock (std::string_view idOrCode) const;                                 // -1: unknown
-    const std::vector<int>& memberShares (int block) const { return blocks[static_cast<size_t> (block)].countedShares; }
+    const std::vector<int>& memberShares (int block) const { return blocks[static_cast<size_t> (block)].sharesForStatistics; }
     const std::vector<int>& sectorsOfShare (int share) const { return sectorsOfShares[static_cast<size_t> (share)]; }
     std::vector<int> sectorsOfKind (int kind) const;                                 // of blockKinds
 
@@ -92,7 +92,7 @@ private:
     struct Block
     {
         v1::stBlock record;
-        std::vector<int> shares, countedShares;       // all members, and those that figures count
+        std::vector<int> shares, sharesForStatistics; // all members, and those that figures count
         std::once_flag areMembersWritten;             // into the record
     };
 

@@ -176,7 +176,7 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
         addToTotals (slot.lots, 1, totals);
         const auto tradesInSlot = countTrades (bar, totals) - tradesBefore;
         const auto time = slotTime (midnightOf (bar.day), minute, slotNumber);
-        list.push_back ({ code, time, bar.scale.price (slot.price), bar.scale.shares (slot.lots), tradesInSlot, isAuction (minute) });
+        list.push_back ({ code, time, bar.scale.price (slot.lastPrice), bar.scale.shares (slot.lots), tradesInSlot, isAuction (minute) });
     }
 }
 
@@ -217,7 +217,7 @@ void addTrades (const SlotTrades& trades, PartBought part, VolumesByPrice& volum
     {
         lots += trade.lots;
         const int64_t boughtByNow = part.bought * lots / part.ofLots;
-        bought += addLots (trade.lotsAtLastPrice(), trade.price, boughtByNow - bought, volumes);
+        bought += addLots (trade.lotsAtLastPrice(), trade.lastPrice, boughtByNow - bought, volumes);
         bought += addLots (trade.lotsAtOtherPrice, trade.otherPrice, boughtByNow - bought, volumes);
         bought += addLots (trade.lotsAtThirdPrice, trade.thirdPrice, boughtByNow - bought, volumes);
     }

@@ -112,7 +112,7 @@ struct ShareDays::State
     // Adds the next trade of the day to a share's last price, its highest and lowest price, and the sums of its trade.
     static void addTrade (const SlotTrade& trade, ShareSnapshot& snapshot)
     {
-        snapshot.last = trade.price;
+        snapshot.last = trade.lastPrice;
         snapshot.high = std::max (snapshot.high, trade.highest());
         snapshot.low = snapshot.low == 0 ? trade.lowest() : std::min (snapshot.low, trade.lowest());
         snapshot.lots += trade.lots;
@@ -149,7 +149,7 @@ struct ShareDays::State
     int nextPrice (int slotsSoFar, int lastPrice) const
     {
         const auto nextTrade = std::ranges::find_if (loadedTrades.begin() + slotsSoFar, loadedTrades.end(), &SlotTrade::hasTrade);
-        return nextTrade != loadedTrades.end() ? nextTrade->price : lastPrice;
+        return nextTrade != loadedTrades.end() ? nextTrade->lastPrice : lastPrice;
     }
 
     // Adds to a snapshot how much money large and small orders have moved today so far.
