@@ -102,7 +102,7 @@ AnalystView::Peers AnalystView::peers() const
     const auto companies = exchange.figures().profits (industry->code, latest().year, isYear() ? wholeYearOnly : latest().quarter, time);
     const auto withProfit = std::ranges::count_if (companies, [] (const YearOnYear& company) { return company.profit > 0; });
     const auto growths = profitGrowthsOf (companies);
-    return { .withReport = companies.size(), .withProfit = static_cast<size_t> (withProfit), .withGrowth = growths.size(),
+    return { .withReport = companies.size(), .withProfit = static_cast<size_t> (withProfit), .withKnownGrowth = growths.size(),
              .medianGrowth = growths.empty() ? 0 : medianOf (growths) };
 }
 
@@ -143,20 +143,20 @@ int AnalystView::pricePoints() const
 }
 
 // Points that a rating loses because the profit fell in the latest report: one for 5%, and another for 20%.
-int AnalystView::latestPoints() const
+int AnalystView::reportPoints() const
 {
-    const double growth = periods[0].growth();
+    const double growth = periods[0].profitGrowth();
     return -(growth <= -5) - (growth <= -20);
 }
 
 // What a research paper advises to do with the share.
 Rating AnalystView::rating() const
 {
-    if (! hasReport())
+    if (! hasFinancialReport())
         return Rating::neutral;
     if (! isProfitable())
-        return yearToDate.growth() <= -40 ? Rating::reduce : Rating::neutral;
-    const int points = growthPoints() + pricePoints() + latestPoints();
+        return yearToDate.profitGrowth() <= -40 ? Rating::reduce : Rating::neutral;
+    const int points = growthPoints() + pricePoints() + reportPoints();
     if (points >= 1)
         return Rating::buy;
     if (points >= -1)

@@ -14,7 +14,8 @@ struct Period
     double income = 0, profit = 0, incomeYearBefore = 0, profitYearBefore = 0;
 
     bool   changedSign() const { return (profit > 0) != (profitYearBefore > 0); }                // from a profit to a loss, or back
-    double growth() const { return changedSign() ? dvex::unknown : 100 * (profit - profitYearBefore) / std::abs (profitYearBefore); }
+    bool   isProfitGrowthKnown() const { return ! changedSign(); }
+    double profitGrowth() const { return changedSign() ? dvex::unknown : 100 * (profit - profitYearBefore) / std::abs (profitYearBefore); }
     double incomeGrowth() const { return 100 * (income / incomeYearBefore - 1); }
     double margin() const { return 100 * profit / income; }
     double marginYearBefore() const { return 100 * profitYearBefore / incomeYearBefore; }
@@ -31,7 +32,7 @@ class AnalystView
 public:
     AnalystView (const Exchange& exchange, const std::string& code, int64_t time);
 
-    bool hasReport() const { return ! reports.empty(); }                         // else there is only a valuation
+    bool hasFinancialReport() const { return ! reports.empty(); }                // else there is only a valuation
     bool isProfitable() const { return latest().profitYearToDate > 0; }
     const Report& latest() const { return reports.front(); }
     bool isYear() const { return latest().quarter == 4; }                        // the latest report is that of a year
@@ -48,23 +49,24 @@ public:
         double profit = 0, formerForecast = 0, profitOfYearBefore = 0;           // formerForecast: what they expected earlier, 0: nothing
 
         bool   changesSign() const { return (profit > 0) != (profitOfYearBefore > 0); }
-        double growth() const { return changesSign() ? dvex::unknown : 100 * (profit / profitOfYearBefore - 1); }
+        double profitGrowth() const { return changesSign() ? dvex::unknown : 100 * (profit / profitOfYearBefore - 1); }
     };
     std::optional<Expected> expected;                    // of the first year without a report; none where a loss follows a loss
 
-    struct Peers { size_t withReport = 0, withProfit = 0, withGrowth = 0; double medianGrowth = 0; };            // withGrowth: with two profits
+    struct Peers { size_t withReport = 0, withProfit = 0, withKnownGrowth = 0; double medianGrowth = 0; };       // withKnownGrowth: with two profits
     Peers peers() const;                                 // its industry in the same period, the company included
 
     const Valuation& valuation() const;
     double medianPe() const;                             // of its industry; 0: none
     double percentAboveMedianPe() const { return 100 * (valuation().pe / medianPe() - 1); }      // below 0: the share is cheaper
-    bool   isPeComparable() const { return valuation().pe > 0 && medianPe() > 0 && ! mixesProfitAndLoss(); }
+    bool   isPriceToEarningsMeaningful() const { return valuation().pe > 0 && ! mixesProfitAndLoss(); }
+    bool   isPeComparable() const { return isPriceToEarningsMeaningful() && medianPe() > 0; }
     bool   mixesProfitAndLoss() const { return (yearToDate.profit > 0) != (lastWholeYear.profit > 0); }          // then their sum says little
 
     // The growth of the expected profit or, without a forecast, of the profit so far. Between a profit and a loss it isn't known, and not rated.
-    double ratedGrowth() const { return expected ? expected->growth() : yearToDate.growth(); }
+    double ratedGrowth() const { return expected ? expected->profitGrowth() : yearToDate.profitGrowth(); }
     Rating rating() const;
-    int    growthPoints() const, pricePoints() const, latestPoints() const;      // what the rating adds up
+    int    growthPoints() const, pricePoints() const, reportPoints() const;      // what the rating adds up
     const v1::stBlock* industry = nullptr;
 
 private:

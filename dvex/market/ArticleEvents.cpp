@@ -172,7 +172,7 @@ struct EventPlan
     // Plans an article on a share, if it belongs to the days and the subject that are asked for.
     void addIfWanted (const std::string& share, int64_t day, ArticleKind kind)
     {
-        if (isWithinPlan (day) && subjectOf (kind) == subject && ! hasFixedNewsDays (share))
+        if (isWithinPlan (day) && subjectOf (kind) == subject && ! hasNewsOnFixedDaysOnly (share))
             articles.push_back ({ randomTimeOn (day, share, kind), exchange.find (share), kind });
     }
 

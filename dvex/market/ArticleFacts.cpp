@@ -13,7 +13,7 @@ Subject subjectOf (ArticleKind kind)
     using enum ArticleKind;
     switch (kind)
     {
-        case sectorDuringTrade: case sectorClose: return Subject::focus;
+        case sectorDuringTrade: case sectorClose: return Subject::sectors;
         case marketDuringTrade: case marketClose: return Subject::markets;
         case research: return Subject::research;
         case company: case companyExtra: case alert: case publishedSeats: case results: return Subject::news;

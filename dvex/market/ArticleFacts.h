@@ -1,5 +1,4 @@
-// What is known when an article is written: the words and marks that its headline and its sentences name, and the exhibits that
-// go with them. Everything is as it was at the article's own time, so that it reads the same ever after.
+// What the sentences, tables and charts of an article can tell: as it was at the article's own time, so that it reads the same ever after.
 #pragma once
 
 #include <array>
@@ -38,9 +37,9 @@ Subject subjectOf (ArticleKind kind);
 
 struct ArticleFacts : Facts
 {
-    void show (ExhibitName name, Exhibit exhibit) { exhibits[name.name] = std::move (exhibit); }
+    void show (ExhibitName name, Exhibit exhibit) { tablesAndCharts[name.name] = std::move (exhibit); }
 
-    std::map<std::string_view, Exhibit> exhibits;
+    std::map<std::string_view, Exhibit> tablesAndCharts;
 };
 
 enum class Extent { headline, wholeText };               // what facts are needed for

@@ -36,7 +36,7 @@ inline constexpr std::string_view markNames[] {
     "forecastTurns", "growsTooSlowly", "growsFastEnough", "forecastRaised", "forecastLowered", "restSteady", "restMayFall", "restMustRise",
     "paysMuch", "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug", "indebted",
     "littleDebt", "unpaidBillsGrow", "unsoldGoodsGrow", "recommended", "becauseOfGrowth", "becauseOfPrice", "becauseOfReport", "ratedProfitUp",
-    "about_noReport", "about_newRating", "about_fasterGrowth", "about_slowerGrowth", "about_recovery", "about_newFall", "about_profitAlone",
+    "about_noFinancialReport", "about_newRating", "about_fasterGrowth", "about_slowerGrowth", "about_recovery", "about_newFall", "about_profitAlone",
     "about_steadyProfit", "about_fasterQuarter", "about_slowerQuarter", "about_margin", "about_profit", "about_longRise", "about_longFall",
     "about_highestProfit", "about_lowestProfit", "about_turn", "about_quartersSinceTurn", "about_loss", "about_lossOfEquity", "about_lossSoFar",
     "about_peers", "about_bookValue", "about_usualPe", "about_priceRise", "about_priceFall", "about_cheaper", "about_dearer", "about_twiceAsDear",

@@ -78,7 +78,7 @@ private:
     bool isOnWholeMarket() const { return security.code == morningArticleIndex || security.code == noonArticleIndex; }
     bool isOnMainForce() const { return security.code == morningArticleIndex && kind == ArticleKind::marketClose; }
     bool isOnlyAboutBuyers() const { return hasFlag ("marketFlows") || hasFlag ("aboutInstitutions"); }
-    bool isAboutSector() const { return article.subject == Subject::focus; }
+    bool isAboutSector() const { return article.subject == Subject::sectors; }
     bool isPriceDescribed() const { return trend.has_value(); }
     bool isAboutOpening() const { return session.state == TradeAt::State::onlyOpeningKnown && ! isOnWholeMarket(); }
     bool isAboutClose() const { return session.isOver() && kind != ArticleKind::sectorDuringTrade; }
@@ -98,7 +98,7 @@ private:
     void describeSeats();
     void describeBuyersAndSellers (const ShareWithSeats& published);
     void findNews();
-    bool mustHaveNews() const { return hasFixedNewsDays (security.code); }
+    bool mustHaveNews() const { return hasNewsOnFixedDaysOnly (security.code); }
     bool isAboutInvestors() const { return isStoryAboutInvestors (numberOfStory (security, today, kind)); }
     void makeUpAnnouncement();
     void makeUpNews();

@@ -65,6 +65,7 @@ constexpr GroupedTopic groupedTopics[] {
     { "about_valuation", "about_usualPe" }, { "about_valuation", "about_dividend" }
 };
 
+using Topic = Mark;                                      // what a research paper is about: a mark that begins with "about_"
 constexpr Mark subjectsOfNews[] { "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug" };
 constexpr Word detailsOfNews[] { "deal", "dealPart", "year", "percentage" };
 constexpr double noticeablePercent = 3;                  // smaller changes count as none
@@ -80,8 +81,8 @@ std::string profitMove (const Period& period, const std::string& nameOfYearBefor
     if (period.changedSign())
         return nameOfYearBefore + "为" + resultText (period.profitYearBefore);
     if (period.profit > 0)
-        return growthText (period.growth());
-    return (period.profit > period.profitYearBefore ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.growth());
+        return growthText (period.profitGrowth());
+    return (period.profit > period.profitYearBefore ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.profitGrowth());
 }
 std::string quarterText (int quarter) { return std::array { "一季度", "二季度", "三季度", "四季度" }[static_cast<size_t> (quarter - 1)]; }
 std::string soFarText (int quarter) { return std::array { "一季度", "上半年", "前三季度" }[static_cast<size_t> (quarter - 1)]; }
@@ -94,8 +95,8 @@ std::string spanText (int64_t seconds)                   // "5周", "6个月"
 double highestProfit (std::span<const Period> periods) { return std::ranges::max (periods, {}, &Period::profit).profit; }
 double lowestProfit (std::span<const Period> periods) { return std::ranges::min (periods, {}, &Period::profit).profit; }
 double increaseInPercent (double before, double now) { return 100 * (now / before - 1); }
-bool isLossGreater (const Period& period) { return period.growth() < 0; }                // than a year before
-bool isGrowthKnown (const AnalystView& view) { return view.hasReport() && view.isProfitable() && ! std::isnan (view.ratedGrowth()); }
+bool isLossGreater (const Period& period) { return period.profitGrowth() < 0; }                // than a year before
+bool isGrowthKnown (const AnalystView& its) { return its.hasFinancialReport() && its.isProfitable() && ! std::isnan (its.ratedGrowth()); }
 bool isComplete (const std::vector<std::string>& headline) { return ! headline.empty() && ! headline[0].starts_with ("，"); }    // "甲，乙", not "，乙"
 std::string knownText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
 
@@ -114,7 +115,7 @@ class ResearchPaper
 public:
     ResearchPaper (const Exchange& itsExchange, const Article& itsArticle, const Background& itsBackground, uint64_t itsSeed)
         : exchange (itsExchange), article (itsArticle), background (itsBackground), seed (itsSeed),
-          view (exchange, article.code, article.time) {}
+          company (exchange, article.code, article.time) {}
 
     // Chooses what a research paper is about, and writes its headline.
     void findHeadline()
@@ -122,10 +123,10 @@ public:
         setText ("name", article.name);
         setFlag ("riskWarning", article.name.find ("ST") != std::string::npos);          // the exchange adds these letters to the name
         describeIndustry();
-        if (view.hasReport())
-            findTopics();
+        if (company.hasFinancialReport())
+            describeCompany();
         else
-            possibleTopics = { "about_noReport" };
+            addTopic ("about_noFinancialReport");
         writeHeadline();
     }
 
@@ -136,57 +137,61 @@ public:
             describeProspects();
         if (! isKnown ("rating"))
             describeRating();
-        const bool hasDebtsToCompare = view.hasReport() && view.industry != nullptr && ! hasFlag ("finance");
+        const bool hasDebtsToCompare = company.hasFinancialReport() && company.industry != nullptr && ! hasFlag ("finance");
         if (hasDebtsToCompare)
         {
             describeDebts();
             describeUnpaidBillsAndUnsoldGoods();
         }
-        addExhibits (exchange, article, view, facts);
+        addExhibits (exchange, article, company, facts);
     }
 
     ArticleFacts facts;
 
 private:
     void setText (Word word, std::string text) { facts.tell (word, std::move (text)); }
+    void setTextIfPositive (Word word, double number) { if (number > 0) setText (word, fixedText (number, 2)); }
     void setFlag (Mark flag, bool isSo = true) { facts.mark (flag, isSo); }
     bool hasFlag (Mark flag) const { return facts.has (flag); }
     bool isKnown (Word word) const { return ! facts.textOf (word).empty(); }
     bool areThereNews() const { return background.newsDay != 0; }
-    const AnalystView::Expected& forecast() const { return *view.expected; }
+    const AnalystView::Expected& forecast() const { return *company.expected; }
     bool areProspectsKnown() const { return ! hasFlag ("newReport"); }           // else the headline is about the report
-    bool isReportNew() const { return article.time < view.published() + 45 * secondsPerDay; }
-    bool isFirstPaperOnReport() const { return isReportNew() && background.formerPaperDay < view.published(); }
-    bool isStartKnown (std::ptrdiff_t periodsInARow) const { return periodsInARow < std::ssize (view.periods); }
-    double growthOfIncome() const { return latestPeriod().changedSign() ? view.yearToDate.incomeGrowth() : latestPeriod().incomeGrowth(); }
-    bool areSalesSteady() const { return std::abs (view.yearToDate.incomeGrowth()) < 20; }
-    bool isIncomeUp() const { return growthOfIncome() >= noticeablePercent; }
-    bool isIncomeDown() const { return growthOfIncome() <= -noticeablePercent; }
-    bool isProfitUp() const { return latestPeriod().growth() >= noticeablePercent; }
-    bool isProfitDown() const { return latestPeriod().growth() <= -noticeablePercent; }
-    bool isProfitSteady() const { return ! isProfitUp() && ! isProfitDown(); }
-    bool hasGrownThisYear() const { return view.isWithinYear() && view.yearToDate.growth() >= 5; }
-    bool keepsLosingMoney() const { return ! view.isProfitable() && ! latestPeriod().changedSign(); }
-    bool hasTurnedToProfit() const { return view.isProfitable() && std::isnan (view.ratedGrowth()); }    // there is no growth from a loss to a profit
-    bool hasSteadyProfit() const { return view.isProfitable() && ! view.mixesProfitAndLoss(); }
-    int64_t previousTradingDay() const { return midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1)); }
-    void addTopic (Mark topic) { possibleTopics.push_back (topic); }
-    void addTopicIf (bool isTrue, Mark topic) { if (isTrue) addTopic (topic); }
-    void addTopicIfNoOther (Mark topic) { addTopicIf (possibleTopics.empty(), topic); }
+    bool sellsGoods() const { return ! hasFlag ("finance"); }                    // unlike banks
+    bool isReportNew() const { return article.time < company.published() + 45 * secondsPerDay; }
+    bool isFirstPaperOnReport() const { return isReportNew() && background.lastResearchDay < company.published(); }
+    bool isWholeRunKnown (std::ptrdiff_t periodsInARow) const { return periodsInARow < std::ssize (company.periods); }
+    double growthOfIncome() const { return latestPeriod().changedSign() ? company.yearToDate.incomeGrowth() : latestPeriod().incomeGrowth(); }
+    bool areSalesSteady() const { return std::abs (company.yearToDate.incomeGrowth()) < 20; }
+    bool isIncomeClearlyUp() const { return growthOfIncome() >= noticeablePercent; }
+    bool isIncomeClearlyDown() const { return growthOfIncome() <= -noticeablePercent; }
+    bool isProfitClearlyUp() const { return latestPeriod().profitGrowth() >= noticeablePercent; }
+    bool isProfitClearlyDown() const { return latestPeriod().profitGrowth() <= -noticeablePercent; }
+    bool isProfitSteady() const { return ! isProfitClearlyUp() && ! isProfitClearlyDown(); }
+    bool hasGrownThisYear() const { return company.isWithinYear() && company.yearToDate.profitGrowth() >= 5; }
+    bool hasLossChangedThisYear() const { return company.isWithinYear() && std::abs (company.yearToDate.profitGrowth()) >= 1; }
+    bool keepsEarningMoney() const { return company.isProfitable() && ! latestPeriod().changedSign(); }
+    bool keepsLosingMoney() const { return ! company.isProfitable() && ! latestPeriod().changedSign(); }
+    bool hasTurnedToProfit() const { return company.isProfitable() && std::isnan (company.ratedGrowth()); }      // from a loss, there is no growth
+    bool hasSteadyProfit() const { return company.isProfitable() && ! company.mixesProfitAndLoss(); }
+    bool isTradingSuspended() const { return company.valuation().day != midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1)); }
+    void addTopic (Topic topic) { possibleTopics.push_back (topic); }
+    void addTopicIf (bool isTrue, Topic topic) { if (isTrue) addTopic (topic); }
+    void addTopicIfNoOther (Topic topic) { addTopicIf (possibleTopics.empty(), topic); }
     // The book value is a topic for companies that only lose money. For one with profits and losses, any other topic is better.
-    void addTopicOfBookValue() { addTopicIf (! view.mixesProfitAndLoss() || possibleTopics.empty(), "about_bookValue"); }
-    void removeTopicsOfReport() { possibleTopics.clear(); }
-    void addTopicForHalfOfPapers (Mark topic) { possibleTopics.resize (2 * possibleTopics.size(), topic); }
-    const Period& latestPeriod() const { return view.periods[0]; }       // a quarter, or a whole year if its report is the latest one
-    const Period& periodBefore() const { return view.periods[1]; }
+    void addTopicOfBookValue() { addTopicIf (! company.mixesProfitAndLoss() || possibleTopics.empty(), "about_bookValue"); }
+    void removeOutdatedTopics() { if (! keepsLosingMoney()) possibleTopics.clear(); }    // lasting losses stay a topic
+    void addFrequentTopic (Topic topic) { possibleTopics.resize (2 * possibleTopics.size(), topic); }    // half of the papers are about it
+    const Period& latestPeriod() const { return company.periods[0]; }       // a quarter, or a whole year if its report is the latest one
+    const Period& periodBefore() const { return company.periods[1]; }
     auto latestReport() const { return exchange.figures().financial (article.code, article.time); }
-    auto reportOfYearBefore() const { return exchange.figures().ofQuarter (article.code, view.latest().year - 1, view.latest().quarter); }
+    auto reportOfYearBefore() const { return exchange.figures().ofQuarter (article.code, company.latest().year - 1, company.latest().quarter); }
 
     void describeIndustry()
     {
-        if (view.industry == nullptr)
+        if (company.industry == nullptr)
             return;
-        const auto& name = view.industry->name;
+        const auto& name = company.industry->name;
         setText ("industry", industryText (name));
         const auto* group = std::ranges::find_if (industryGroups, [&] (const IndustryGroup& each) { return each.has (name); });
         if (group == std::end (industryGroups))
@@ -197,114 +202,116 @@ private:
         setText ("secondRisk", group->secondRisk);
     }
 
-    // Finds what a research paper can be about. The first paper after a report is about the company's results.
-    void findTopics()
+    // Collects what a research paper can say about a company: its results and, some time after they were published, also its prospects.
+    void describeCompany()
     {
-        describeNamesOfPeriods();
-        describePeriods();
+        setNamesOfPeriods();
+        describeIncomeAndProfit();
         describeResults();
-        describePeers();
+        compareWithIndustry();
         if (isFirstPaperOnReport())
             setFlag ("newReport");
         else
             describeCompanyBetweenReports();
     }
 
-    // Describes a company between two reports: its prospects, rating and news. Of the old report, only lasting losses remain a topic.
+    // Collects what a research paper can say about a company whose latest financial report is no longer new.
     void describeCompanyBetweenReports()
     {
-        if (! keepsLosingMoney())
-            removeTopicsOfReport();
+        removeOutdatedTopics();
         describeProspects();
-        if (comparesRatings())
+        if (looksForNewRating())
             describeRating();
         describeNews();
     }
 
     // Looking for a new rating takes long, so only one research paper of three does it.
-    bool comparesRatings() const { return seed % 3 == 0 && background.formerPaperDay != 0 && view.isProfitable(); }
+    bool looksForNewRating() const { return seed % 3 == 0 && background.lastResearchDay != 0 && company.isProfitable(); }
 
-    void describeNamesOfPeriods()
+    void setNamesOfPeriods()
     {
-        const int quarter = view.latest().quarter, quarterBefore = quarter == 1 ? 4 : quarter - 1;
-        const auto year = yearText (view.latest().year), previousYear = yearText (view.latest().year - 1);
-        setFlag ("annual", view.isYear());
+        const int quarter = company.latest().quarter, quarterBefore = quarter == 1 ? 4 : quarter - 1;
+        const auto year = yearText (company.latest().year), previousYear = yearText (company.latest().year - 1);
+        setFlag ("annual", company.isYear());
         setFlag ("firstQuarter", quarter == 1);
-        setText ("period", view.isYear() ? year : quarterText (quarter));
-        setText ("periodWithYear", view.isYear() ? year : year + quarterText (quarter));
-        setText ("periodBefore", view.isYear() ? previousYear : quarterText (quarterBefore));
-        setText ("soFar", view.isYear() ? year : soFarText (quarter));
-        setText ("soFarWithYear", view.isYear() ? year : year + soFarText (quarter));
-        setText ("yearBefore", view.isYear() ? "上年" : samePeriodLastYear);
+        setText ("period", company.isYear() ? year : quarterText (quarter));
+        setText ("periodWithYear", company.isYear() ? year : year + quarterText (quarter));
+        setText ("periodBefore", company.isYear() ? previousYear : quarterText (quarterBefore));
+        setText ("soFar", company.isYear() ? year : soFarText (quarter));
+        setText ("soFarWithYear", company.isYear() ? year : year + soFarText (quarter));
+        setText ("yearBefore", company.isYear() ? "上年" : samePeriodLastYear);
     }
 
-    void describePeriod (const Period& period, const std::string& nameOfYearBefore, Word income, Word incomeMove, Word result, Word resultMove)
+    // Sets the words by which a research paper names the income and the profit of a period, and how they have changed since the year before.
+    void describePeriod (const Period& period, const std::string& yearBefore, Word income, Word changeOfIncome, Word profit, Word changeOfProfit)
     {
         setText (income, moneyText (period.income));
-        setText (incomeMove, growthText (period.incomeGrowth()));
-        setText (result, resultText (period.profit));
-        setText (resultMove, profitMove (period, nameOfYearBefore));
+        setText (changeOfIncome, growthText (period.incomeGrowth()));
+        setText (profit, resultText (period.profit));
+        setText (changeOfProfit, profitMove (period, yearBefore));
     }
 
-    // Describes income and profit in the latest quarter or year, in the year so far, in the last whole year, and in the last quarter.
-    void describePeriods()
+    // Collects the income and the profit of several periods, each compared with the year before.
+    void describeIncomeAndProfit()
     {
-        describePeriod (latestPeriod(), facts.textOf ("yearBefore"), "income", "incomeMove", "result", "profitMove");
-        describePeriod (view.yearToDate, facts.textOf ("yearBefore"), "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove");
-        describePeriod (view.lastWholeYear, yearText (view.lastWholeYearNumber - 1), "yearIncome", "yearIncomeMove", "yearResult", "yearMove");
-        describePeriod (view.lastQuarter, samePeriodLastYear, "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove");
-        setText ("wholeYear", yearText (view.lastWholeYearNumber));
+        const auto yearBefore = facts.textOf ("yearBefore"), yearBeforeLastWholeYear = yearText (company.lastWholeYearNumber - 1);
+        describePeriod (latestPeriod(), yearBefore, "income", "incomeMove", "result", "profitMove");
+        describePeriod (company.yearToDate, yearBefore, "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove");
+        describePeriod (company.lastWholeYear, yearBeforeLastWholeYear, "yearIncome", "yearIncomeMove", "yearResult", "yearMove");
+        describePeriod (company.lastQuarter, samePeriodLastYear, "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove");
+        setText ("wholeYear", yearText (company.lastWholeYearNumber));
         setText ("profit", moneyText (latestPeriod().profit));
-        setText ("soFarProfit", moneyText (view.yearToDate.profit));
+        setText ("soFarProfit", moneyText (company.yearToDate.profit));
     }
 
     // Describes how much the company earns or loses, and what a research paper can say of that.
     void describeResults()
     {
-        setFlag ("loses", ! view.isProfitable());
-        setFlag ("profitsAndLosses", view.mixesProfitAndLoss());
-        setFlag ("incomeUp", isIncomeUp());
-        setFlag ("incomeDown", isIncomeDown());
+        setFlag ("loses", ! company.isProfitable());
+        setFlag ("profitsAndLosses", company.mixesProfitAndLoss());
+        setFlag ("incomeUp", isIncomeClearlyUp());
+        setFlag ("incomeDown", isIncomeClearlyDown());
         if (latestPeriod().changedSign())
             return describeTurn();
         setText ("incomePercent", shortPercent (growthOfIncome()));
-        setText ("profitPercent", shortPercent (latestPeriod().growth()));
-        setText ("soFarPercent", shortPercent (view.yearToDate.growth()));
-        if (! view.isProfitable())
+        setText ("profitPercent", shortPercent (latestPeriod().profitGrowth()));
+        setText ("soFarPercent", shortPercent (company.yearToDate.profitGrowth()));
+        if (! company.isProfitable())
             return describeLosses();
         describeProfit();
         addTopicsOfProfit();
     }
 
+    // Collects what a research paper can say about a company's profit: how fast it grows, and how much of the income it is.
     void describeProfit()
     {
-        const double growth = latestPeriod().growth(), incomeGrowth = latestPeriod().incomeGrowth();
-        setFlag ("profitUp", isProfitUp());
-        setFlag ("profitDown", isProfitDown());
-        setFlag ("growsLittle", growth < 10);
-        setFlag ("beatsIncome", growth >= incomeGrowth + noticeablePercent);
-        setFlag ("lagsIncome", growth <= incomeGrowth - noticeablePercent);
-        setFlag ("weakLastQuarter", view.isYear() && view.lastQuarter.growth() <= view.yearToDate.growth() - 10);
+        const double profitGrowth = latestPeriod().profitGrowth(), incomeGrowth = latestPeriod().incomeGrowth();
+        setFlag ("profitUp", isProfitClearlyUp());
+        setFlag ("profitDown", isProfitClearlyDown());
+        setFlag ("growsLittle", profitGrowth < 10);
+        setFlag ("beatsIncome", profitGrowth >= incomeGrowth + noticeablePercent);
+        setFlag ("lagsIncome", profitGrowth <= incomeGrowth - noticeablePercent);
         describePeriodBefore();
-        if (! view.isYear())
+        if (company.isYear())
+            setFlag ("weakLastQuarter", company.lastQuarter.profitGrowth() <= company.yearToDate.profitGrowth() - 10);
+        else
             describeRangeOfGrowth();
-        if (! hasFlag ("finance"))                       // banks and the like have no costs of goods
+        if (sellsGoods())
         {
             describeMargin();
             describeGrossMargin();
         }
     }
 
-    // Describes how the profit had changed in the period before the latest one: in percent or, between a profit and a loss, by naming both.
+    // Describes how the profit had changed in the quarter or year before the latest one.
     void describePeriodBefore()
     {
-        const int yearOfPeriodBefore = view.latest().year - 1;
-        const std::string yearEarlier = view.isYear() ? yearText (yearOfPeriodBefore - 1) : samePeriodLastYear;
+        auto change = profitMove (periodBefore(), whatPeriodBeforeIsComparedWith());
         if (periodBefore().changedSign())
-            setText ("moveBefore", resultText (periodBefore().profit) + "，" + yearEarlier + "为" + resultText (periodBefore().profitYearBefore));
-        else
-            setText ("moveBefore", profitMove (periodBefore(), yearEarlier));
+            change = resultText (periodBefore().profit) + "，" + change;
+        setText ("moveBefore", change);
     }
+    std::string whatPeriodBeforeIsComparedWith() const { return company.isYear() ? yearText (company.latest().year - 2) : samePeriodLastYear; }
 
     // Describes the net margin: how much of the income is left as profit, and whether that has changed since the year before.
     void describeMargin()
@@ -317,7 +324,7 @@ private:
         setFlag ("marginDown", margin <= 0.97 * marginBefore);
     }
 
-    // Describes the gross margin: how much of the income is left after paying for the goods, and whether that has changed since the year before.
+    // Describes how much of the income is left after paying for the goods, and whether the profit has changed because of other expenses.
     void describeGrossMargin()
     {
         const double margin = latestReport()->grossMargin, marginBefore = reportOfYearBefore()->grossMargin;
@@ -327,14 +334,14 @@ private:
         setText ("shortGrossMargin", shortPercent (margin));
         setFlag ("grossMarginUp", margin >= marginBefore + noticeableChange);
         setFlag ("grossMarginDown", margin <= marginBefore - noticeableChange);
-        setFlag ("otherExpenses", areSalesSteady() && areCostsOfGoodsSteady (margin - marginBefore));
+        setFlag ("otherExpenses", hasProfitChangedByOtherExpenses (margin - marginBefore));
     }
 
-    // Whether the cost of goods has changed too little to explain how the profit has changed. Then the reason is other expenses, such as wages.
-    bool areCostsOfGoodsSteady (double changeOfGrossMargin) const
+    // Whether the profit has changed because of other expenses, such as wages: sales and the cost of goods have changed too little to explain it.
+    bool hasProfitChangedByOtherExpenses (double changeOfGrossMargin) const
     {
-        const double changeOfNetMargin = view.yearToDate.margin() - view.yearToDate.marginYearBefore();
-        return std::abs (changeOfGrossMargin) < 2 && std::abs (changeOfGrossMargin) < std::abs (changeOfNetMargin) / 3;
+        const double changeOfNetMargin = company.yearToDate.margin() - company.yearToDate.marginYearBefore();
+        return areSalesSteady() && std::abs (changeOfGrossMargin) < 2 && std::abs (changeOfGrossMargin) < std::abs (changeOfNetMargin) / 3;
     }
 
     // Adds what a research paper can say of a profit: how it has changed, and why.
@@ -346,60 +353,62 @@ private:
         addTopicIf (hasOnlyProfitChanged(), "about_profitAlone");
         addTopicIf (isProfitSteady(), "about_steadyProfit");
         addTopicIf (hasGrownThisYear() && isGrowthFaster(), "about_fasterQuarter");
-        addTopicIf (hasGrownThisYear() && isProfitUp() && isGrowthSlower(), "about_slowerQuarter");
-        addTopicIf (hasMarginChangedWithProfit(), "about_margin");
+        addTopicIf (hasGrownThisYear() && isProfitClearlyUp() && isGrowthSlower(), "about_slowerQuarter");
+        addTopicIf (hasMarginChangedToo(), "about_margin");
         addTopicIfNoOther ("about_profit");
     }
 
-    bool hasOnlyProfitChanged() const { return (isProfitUp() && ! isIncomeUp()) || (isProfitDown() && ! isIncomeDown()); }
-    bool hasMarginChangedWithProfit() const { return (isProfitUp() && hasFlag ("marginUp")) || (isProfitDown() && hasFlag ("marginDown")); }
-    bool isGrowthFaster() const { return latestPeriod().growth() >= periodBefore().growth() + 10; }
-    bool isGrowthSlower() const { return latestPeriod().growth() <= periodBefore().growth() - 10; }
+    bool hasOnlyProfitChanged() const { return (isProfitClearlyUp() && ! isIncomeClearlyUp()) || (isProfitClearlyDown() && ! isIncomeClearlyDown()); }
+    bool hasMarginChangedToo() const { return (isProfitClearlyUp() && hasFlag ("marginUp")) || (isProfitClearlyDown() && hasFlag ("marginDown")); }
+    bool isGrowthFaster() const { return latestPeriod().profitGrowth() >= periodBefore().profitGrowth() + 10; }
+    bool isGrowthSlower() const { return latestPeriod().profitGrowth() <= periodBefore().profitGrowth() - 10; }
 
+    // Adds topics on how the growth of the profit has changed since the quarter or year before.
     void addChangesOfGrowth()
     {
-        const double growth = latestPeriod().growth(), growthBefore = periodBefore().growth();
-        addTopicIf (growth >= 5 && growthBefore > 0 && isGrowthFaster(), "about_fasterGrowth");
-        addTopicIf (isProfitUp() && isGrowthSlower(), "about_slowerGrowth");
-        addTopicIf (isProfitUp() && growthBefore <= -1, "about_recovery");
-        addTopicIf (isProfitDown() && growthBefore >= 1, "about_newFall");
+        const double percentNow = latestPeriod().profitGrowth(), percentBefore = periodBefore().profitGrowth();
+        addTopicIf (percentNow >= 5 && percentBefore > 0 && isGrowthFaster(), "about_fasterGrowth");
+        addTopicIf (isProfitClearlyUp() && isGrowthSlower(), "about_slowerGrowth");
+        addTopicIf (isProfitClearlyUp() && percentBefore <= -1, "about_recovery");
+        addTopicIf (isProfitClearlyDown() && percentBefore >= 1, "about_newFall");
     }
 
     // Adds a topic if the profit has risen or fallen for many quarters or years in a row.
     void addLongRuns()
     {
-        const auto rises = countInARow ([] (const Period& period) { return period.growth() > 0; });
-        const auto falls = countInARow ([] (const Period& period) { return period.growth() < 0; });
-        const int longRise = view.isYear() ? 3 : 5, longFall = view.isYear() ? 2 : 3;
-        setText ("inARow", std::to_string (std::max (rises, falls)) + (view.isYear() ? "年" : "个季度"));
-        addTopicIf (isProfitUp() && rises >= longRise && isStartKnown (rises), "about_longRise");
-        addTopicIf (isProfitDown() && falls >= longFall && isStartKnown (falls), "about_longFall");
+        const auto rises = countInARow ([] (const Period& period) { return period.profitGrowth() > 0; });
+        const auto falls = countInARow ([] (const Period& period) { return period.profitGrowth() < 0; });
+        const int longRise = company.isYear() ? 3 : 5, longFall = company.isYear() ? 2 : 3;
+        setText ("inARow", std::to_string (std::max (rises, falls)) + (company.isYear() ? "年" : "个季度"));
+        addTopicIf (isProfitClearlyUp() && rises >= longRise && isWholeRunKnown (rises), "about_longRise");
+        addTopicIf (isProfitClearlyDown() && falls >= longFall && isWholeRunKnown (falls), "about_longFall");
     }
 
     // For how many quarters or years something has been so, up to the latest one.
-    std::ptrdiff_t countInARow (auto isSo) const { return std::ranges::find_if_not (view.periods, isSo) - view.periods.begin(); }
+    std::ptrdiff_t countInARow (auto isSo) const { return std::ranges::find_if_not (company.periods, isSo) - company.periods.begin(); }
 
     // Adds a topic if the profit of a quarter is the highest or the lowest of three years, unless that is usual in this season.
     void addRecords()
     {
-        if (view.isYear())
+        if (company.isYear())
             return;
-        const auto earlierQuarters = std::span (view.periods).subspan (1);
-        addTopicIf (isProfitUp() && latestPeriod().profit > highestProfit (earlierQuarters) && ! isBestSeason(), "about_highestProfit");
-        addTopicIf (isProfitDown() && latestPeriod().profit < lowestProfit (earlierQuarters) && ! isWorstSeason(), "about_lowestProfit");
+        const auto earlierQuarters = std::span (company.periods).subspan (1);
+        addTopicIf (isProfitClearlyUp() && latestPeriod().profit > highestProfit (earlierQuarters) && ! isBestSeason(), "about_highestProfit");
+        addTopicIf (isProfitClearlyDown() && latestPeriod().profit < lowestProfit (earlierQuarters) && ! isWorstSeason(), "about_lowestProfit");
     }
 
     bool isBestSeason() const { return latestPeriod().profitYearBefore >= highestProfit (quartersOfLastYear()); }
     bool isWorstSeason() const { return latestPeriod().profitYearBefore <= lowestProfit (quartersOfLastYear()); }
-    std::span<const Period> quartersOfLastYear() const { return std::span (view.periods).subspan (4, 4); }
+    std::span<const Period> quartersOfLastYear() const { return std::span (company.periods).subspan (4, 4); }
 
+    // Finds the lowest and the highest growth of the profit in the latest four quarters.
     void describeRangeOfGrowth()
     {
-        const auto lastFour = std::span (view.periods).first (4);
-        if (std::ranges::any_of (lastFour, &Period::changedSign))        // there is no growth between a profit and a loss
+        const auto latestFourQuarters = std::span (company.periods).first (4);
+        if (! std::ranges::all_of (latestFourQuarters, &Period::isProfitGrowthKnown))
             return;
-        const double lowest = std::ranges::min (lastFour, {}, &Period::growth).growth();
-        const double highest = std::ranges::max (lastFour, {}, &Period::growth).growth();
+        const double lowest = std::ranges::min (latestFourQuarters, {}, &Period::profitGrowth).profitGrowth();
+        const double highest = std::ranges::max (latestFourQuarters, {}, &Period::profitGrowth).profitGrowth();
         setFlag ("unsteadyProfit", lowest < 0 && highest > 0 && highest - lowest >= 30);
         setText ("worstGrowth", percentOf (lowest));
         setText ("bestGrowth", percentOf (highest));
@@ -409,14 +418,14 @@ private:
     void describeTurn()
     {
         setFlag ("turned");
-        setText ("soFarProfitBefore", moneyText (view.yearToDate.profitYearBefore));
-        setText ("margin", percentOf (view.yearToDate.margin()));
-        setText ("marginBefore", percentOf (view.yearToDate.marginYearBefore()));
+        setText ("soFarProfitBefore", moneyText (company.yearToDate.profitYearBefore));
+        setText ("margin", percentOf (company.yearToDate.margin()));
+        setText ("marginBefore", percentOf (company.yearToDate.marginYearBefore()));
         describeGrossMargin();
         addTopic ("about_turn");
-        if (view.isYear())
+        if (company.isYear())
             return;
-        const auto quarters = countInARow ([&] (const Period& quarter) { return (quarter.profit > 0) == view.isProfitable(); });
+        const auto quarters = countInARow ([&] (const Period& quarter) { return (quarter.profit > 0) == company.isProfitable(); });
         setText ("inARow", std::to_string (quarters) + "个季度");
         addTopicIf (quarters > 1, "about_quartersSinceTurn");
     }
@@ -424,34 +433,35 @@ private:
     // Describes how much money a company loses, and whether that is more than a year before.
     void describeLosses()
     {
-        const auto& latest = latestPeriod();
-        const double lossOfFourQuarters = -view.latest().profitOfFourQuarters, difference = std::abs (latest.profit - latest.profitYearBefore);
-        setFlag ("losesMore", isLossGreater (latest));
-        setFlag ("losesMoreSoFar", isLossGreater (view.yearToDate));
-        setText ("profitMove", "比" + facts.textOf ("yearBefore") + (isLossGreater (latest) ? "多亏" : "少亏") + moneyText (difference));
+        const double lossOfFourQuarters = -company.latest().profitOfFourQuarters;
+        const double changeOfLoss = std::abs (latestPeriod().profit - latestPeriod().profitYearBefore);
+        setFlag ("losesMore", isLossGreater (latestPeriod()));
+        setFlag ("losesMoreSoFar", isLossGreater (company.yearToDate));
+        setText ("profitMove", "比" + facts.textOf ("yearBefore") + (hasFlag ("losesMore") ? "多亏" : "少亏") + moneyText (changeOfLoss));
         setText ("lossOfFourQuarters", moneyText (lossOfFourQuarters));
-        setText ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / view.latest().equity));
+        setText ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / company.latest().equity));
         addTopic ("about_loss");
         addTopic ("about_lossOfEquity");
-        addTopicIf (view.isWithinYear() && std::abs (view.yearToDate.growth()) >= 1, "about_lossSoFar");
+        addTopicIf (hasLossChangedThisYear(), "about_lossSoFar");
     }
 
-    void describePeers()
+    // Compares the company with the others of its industry, if there are enough of them.
+    void compareWithIndustry()
     {
-        const auto peers = view.peers();
-        if (peers.withGrowth < 5)                        // too few to compare
+        const auto peers = company.peers();
+        if (peers.withKnownGrowth < 5)
             return;
-        setText ("peersWithGrowth", std::to_string (peers.withGrowth));
+        setText ("peersWithGrowth", std::to_string (peers.withKnownGrowth));
         setText ("peersWithProfit", std::to_string (peers.withProfit));
         setText ("peersWithReport", std::to_string (peers.withReport));
-        if (view.isProfitable() && ! latestPeriod().changedSign())
+        if (keepsEarningMoney())
             compareGrowthWithPeers (peers.medianGrowth);
     }
 
     // Compares how the company's profit has grown with what is usual in its industry.
     void compareGrowthWithPeers (double usualGrowth)
     {
-        const double lead = latestPeriod().growth() - usualGrowth;       // percentage points
+        const double lead = latestPeriod().profitGrowth() - usualGrowth;       // percentage points
         setText ("lead", fixedText (std::abs (lead), 1));
         setText ("peersMove", growthText (usualGrowth));
         if (usualGrowth > 0)
@@ -469,26 +479,18 @@ private:
         describeDividend();
     }
 
+    // Collects what a research paper can say about the price of the share, and how that compares with the company's earnings or its book value.
     void describePrice()
     {
-        const auto& valuation = view.valuation();
-        if (valuation.day == 0)                          // the share has no price yet
+        if (company.valuation().day == 0)                // the share has no price yet
             return;
-        setFlag ("suspended", valuation.day != previousTradingDay());
-        setText ("priceDate", dayText (valuation.day));
-        if (valuation.pb > 0)
-            setText ("pb", fixedText (valuation.pb, 2));
-        if (view.medianPe() > 0)
-            setText ("medianPe", fixedText (view.medianPe(), 2));
-        if (background.formerPaperDay != 0)
-            describeMoveSinceLastPaper();
-        comparePriceWithEarnings();
-    }
-
-    // Compares the price of the share with what the company earns or, if that says nothing, with the book value of what it owns.
-    void comparePriceWithEarnings()
-    {
-        if (view.valuation().pe > 0 && ! view.mixesProfitAndLoss())
+        setFlag ("suspended", isTradingSuspended());
+        setText ("priceDate", dayText (company.valuation().day));
+        setTextIfPositive ("pb", company.valuation().pb);
+        setTextIfPositive ("medianPe", company.medianPe());
+        if (background.lastResearchDay != 0)
+            describePriceSinceLastResearch();
+        if (company.isPriceToEarningsMeaningful())
             describePriceToEarnings();
         else
             addTopicOfBookValue();
@@ -497,30 +499,31 @@ private:
     // Describes the ratio of price to earnings, compared with other shares and with its own past.
     void describePriceToEarnings()
     {
-        setText ("pe", fixedText (view.valuation().pe, 2));
-        setText ("shortPe", fixedText (view.valuation().pe, 0));         // for headlines
-        if (view.isPeComparable())
+        setText ("pe", fixedText (company.valuation().pe, 2));
+        setText ("shortPe", fixedText (company.valuation().pe, 0));         // for headlines
+        if (company.isPeComparable())
             comparePeWithIndustry();
         comparePeWithPast();
         addTopicIfNoOther ("about_usualPe");
     }
 
-    void describeMoveSinceLastPaper()
+    // Describes how the price of the share has changed since the last research paper on it.
+    void describePriceSinceLastResearch()
     {
-        const double change = exchange.figures().change (article.code, background.formerPaperDay, article.time);
-        setText ("lastPaperDate", dayText (background.formerPaperDay));
-        setText ("timeSinceLastPaper", spanText (article.time - background.formerPaperDay));
-        setText ("pricePercent", shortPercent (change));
-        setText ("priceMove", moveText (change));
-        setFlag ("priceUp", change >= 12);
-        addTopicIf (change >= 12, "about_priceRise");
-        addTopicIf (change <= -12, "about_priceFall");
+        const double percentage = exchange.figures().change (article.code, background.lastResearchDay, article.time);
+        setText ("lastPaperDate", dayText (background.lastResearchDay));
+        setText ("timeSinceLastPaper", spanText (article.time - background.lastResearchDay));
+        setText ("pricePercent", shortPercent (percentage));
+        setText ("priceMove", moveText (percentage));
+        setFlag ("priceUp", percentage >= 12);
+        addTopicIf (percentage >= 12, "about_priceRise");
+        addTopicIf (percentage <= -12, "about_priceFall");
     }
 
     // Compares the share's ratio of price to earnings with what is usual in its industry.
     void comparePeWithIndustry()
     {
-        const double percentDearer = view.percentAboveMedianPe();
+        const double percentDearer = company.percentAboveMedianPe();
         setText ("peGap", shortPercent (percentDearer));
         setText ("exactPeGap", percentText (percentDearer));
         setFlag ("cheaper", percentDearer <= -noticeablePercent);
@@ -553,11 +556,11 @@ private:
 
     void describeExpectedProfit()
     {
-        if (! view.expected)
+        if (! company.expected)
             return;
         setFlag ("hasForecast");
-        setFlag ("forecastUp", forecast().growth() >= noticeablePercent);
-        setFlag ("forecastDown", forecast().growth() <= -noticeablePercent);
+        setFlag ("forecastUp", forecast().profitGrowth() >= noticeablePercent);
+        setFlag ("forecastDown", forecast().profitGrowth() <= -noticeablePercent);
         setFlag ("forecastTurns", forecast().changesSign());
         setText ("expectedYear", yearText (forecast().year));
         setText ("expectedProfit", moneyText (forecast().profit));
@@ -567,29 +570,30 @@ private:
         addTopic ("about_forecast");
         if (forecast().formerForecast > 0)
             describeChangeOfForecast();
-        if (! view.isYear())                             // the latest report is that of a quarter of the year that is forecast
+        if (! company.isYear())                          // the latest report is that of a quarter of the year that is forecast
             compareForecastWithYearSoFar();
     }
 
+    // Compares the profit that analysts expect with the year before: in percent or, if one of the two is a loss, by naming the earlier result.
     void describeExpectedMove()
     {
         if (forecast().changesSign())
             return setText ("expectedMove", yearText (forecast().year - 1) + "为" + resultText (forecast().profitOfYearBefore));
-        setText ("expectedMove", growthText (forecast().growth()));
-        setText ("expectedPercent", shortPercent (forecast().growth()));
+        setText ("expectedMove", growthText (forecast().profitGrowth()));
+        setText ("expectedPercent", shortPercent (forecast().profitGrowth()));
     }
 
-    // Compares what the company costs with the profit that analysts expect. A high ratio needs a profit that grows fast.
+    // Compares what the company costs with its expected profit. By a rule of thumb, a price of 20 yearly profits needs a growth of 20 percent.
     void comparePriceWithForecast()
     {
-        const double companyValue = view.valuation().value, profit = forecast().profit, growth = forecast().growth();
+        const double companyValue = company.valuation().value, profit = forecast().profit, growthPercent = forecast().profitGrowth();
         if (companyValue <= 0 || profit <= 0)
             return;
-        const double ratio = companyValue / profit;
-        setText ("expectedPe", fixedText (ratio, 2));
-        setText ("shortExpectedPe", fixedText (ratio, 0));
-        setFlag ("growsTooSlowly", ratio >= 25 && growth < ratio / 3);
-        setFlag ("growsFastEnough", ratio >= 12 && growth >= ratio);
+        const double yearlyProfits = companyValue / profit;
+        setText ("expectedPe", fixedText (yearlyProfits, 2));
+        setText ("shortExpectedPe", fixedText (yearlyProfits, 0));
+        setFlag ("growsTooSlowly", yearlyProfits >= 25 && growthPercent < yearlyProfits / 3);
+        setFlag ("growsFastEnough", yearlyProfits >= 12 && growthPercent >= yearlyProfits);
     }
 
     void describeChangeOfForecast()
@@ -605,48 +609,48 @@ private:
     // Compares what the company has earned this year with the profit that analysts expect of the whole year.
     void compareForecastWithYearSoFar()
     {
-        const double earned = view.latest().profitYearToDate, expected = forecast().profit;
+        const double earned = company.latest().profitYearToDate, expected = forecast().profit;
         setText ("earnedPart", shortPercent (100 * earned / expected));
         if (earned >= expected || profitInRestOfLastYear() <= 0)
             return;
-        setText ("earnedPartBefore", shortPercent (100 * view.latest().profitYearToDateBefore / forecast().profitOfYearBefore));
+        setText ("earnedPartBefore", shortPercent (100 * company.latest().profitYearToDateBefore / forecast().profitOfYearBefore));
         describeRestOfYear (expected - earned);
     }
 
-    double profitInRestOfLastYear() const { return forecast().profitOfYearBefore - view.latest().profitYearToDateBefore; }
+    double profitInRestOfLastYear() const { return forecast().profitOfYearBefore - company.latest().profitYearToDateBefore; }
 
     // Describes how much the company must still earn this year to reach the profit that analysts expect.
     void describeRestOfYear (double missingProfit)
     {
         constexpr const char* restAfterQuarter[] { "后三季度", "下半年", "四季度" };
         const double neededGrowth = increaseInPercent (profitInRestOfLastYear(), missingProfit);
-        setText ("rest", restAfterQuarter[view.latest().quarter - 1]);
+        setText ("rest", restAfterQuarter[company.latest().quarter - 1]);
         setText ("restProfit", moneyText (missingProfit));
         setText ("restMove", growthText (neededGrowth));
         setText ("restPercent", shortPercent (neededGrowth));
         setFlag ("restSteady", std::abs (neededGrowth) < noticeablePercent);
         setFlag ("restMayFall", neededGrowth <= 0);
         setFlag ("restMustRise", neededGrowth >= 15);
-        addTopicIf (view.latest().quarter > 1, "about_progress");
+        addTopicIf (company.latest().quarter > 1, "about_progress");
     }
 
     void describeDividend()
     {
         const double dividend = exchange.yearlyDividend (article.code, article.time);
-        if (dividend <= 0 || view.valuation().price <= 0)
+        if (dividend <= 0 || company.valuation().price <= 0)
             return;
-        const double yield = 100 * dividend / view.valuation().price;
+        const double yield = 100 * dividend / company.valuation().price;
         setText ("yield", percentText (yield));
         setText ("shortYield", fixedText (yield, 1) + "%");
         setText ("dividend", fixedText (dividend, 2));
         setFlag ("paysMuch", yield >= 2.5);
         if (! hasFlag ("paysMuch") || ! hasSteadyProfit())
             return;
-        setText ("payout", shortPercent (yield * view.valuation().pe));         // pe is the price as a multiple of the profit
+        setText ("payout", shortPercent (yield * company.valuation().pe));         // pe is the price as a multiple of the profit
         addTopic ("about_dividend");
     }
 
-    // Describes the latest news on the company if it has a subject that matters to research papers, and lets half of them be about it.
+    // Collects what a research paper can say about the latest news on the company.
     void describeNews()
     {
         if (! areThereNews())
@@ -659,28 +663,27 @@ private:
         setText ("newsDate", dayText (background.newsDay));
         for (const Word detail : detailsOfNews)
             setText (detail, news.textOf (detail));
-        if (isSumInNewsKnown())
-            describeSumOfMoney (percentOfIncomeInNews());
-        addTopicForHalfOfPapers ("about_news");
+        if (isSizeOfDealKnown())
+            describeDeal (dealInPercentOfIncome());
+        addFrequentTopic ("about_news");
     }
 
-    // The news tells a sum in percent of one year's income, and only the income of the last whole year is known here.
-    bool isSumInNewsKnown() const { return isKnown ("dealPart") && facts.textOf ("year") == std::to_string (view.lastWholeYearNumber); }
-    double percentOfIncomeInNews() const { return std::stod (facts.textOf ("dealPart")); }               // the text is "12.50%"
+    // The news tells the size of a deal in percent of one year's income, and only the income of the last whole year is known here.
+    bool isSizeOfDealKnown() const { return isKnown ("dealPart") && facts.textOf ("year") == std::to_string (company.lastWholeYearNumber); }
+    double dealInPercentOfIncome() const { return std::stod (facts.textOf ("dealPart")); }               // the text is "12.50%"
 
-    // Describes how large a sum of money is for the company, beside its income, its value and its profit.
-    void describeSumOfMoney (double percentOfIncome)
+    // Describes how large a deal is for the company, compared with its value, its income and its profit.
+    void describeDeal (double percentOfIncome)
     {
-        const auto& year = view.lastWholeYear;
-        const double sum = year.income * percentOfIncome / 100, companyValue = view.valuation().value;
-        const double percentForNewShareholders = 100 * sum / (companyValue + sum);       // if they pay this sum to the company
+        const auto& year = company.lastWholeYear;
+        const double deal = year.income * percentOfIncome / 100, companyValue = company.valuation().value;
         setText ("shortDealPart", shortPercent (percentOfIncome));
         if (companyValue > 0)
-            setText ("dilution", shortPercent (percentForNewShareholders));
+            setText ("dilution", shortPercent (100 * deal / (companyValue + deal)));
         if (! hasSteadyProfit())
             return;
-        setText ("dealProfit", moneyText (sum * year.profit / year.income));
-        setText ("dealPartOfProfit", shortPercent (100 * sum / year.profit));
+        setText ("dealProfit", moneyText (deal * year.profit / year.income));
+        setText ("dealPartOfProfit", shortPercent (100 * deal / year.profit));
     }
 
     // Writes the headline about one of the possible topics, drawn at random. If it lacks a figure for that, it takes the next topic.
@@ -693,20 +696,20 @@ private:
                 return;
     }
 
-    // Writes a headline about a topic, and returns whether all figures for it are known.
-    bool writeHeadlineAbout (Mark topic)
+    // Chooses a topic and writes a headline about it, or returns false if a figure for the headline is missing.
+    bool writeHeadlineAbout (Topic topic)
     {
         constexpr unsigned firstVersion = 0;
-        auto factsOfTopic = factsAbout (topic);
-        const auto headline = say (headlinesOfResearch(), factsOfTopic, seed, firstVersion);
+        auto factsWithTopic = factsAbout (topic);
+        const auto headline = say (headlinesOfResearch(), factsWithTopic, seed, firstVersion);
         if (! isComplete (headline))
             return false;
-        facts = std::move (factsOfTopic);
-        setText ("headline", headline[0]);
+        facts = std::move (factsWithTopic);
+        setText ("headline", headline.front());
         return true;
     }
 
-    ArticleFacts factsAbout (Mark topic) const
+    ArticleFacts factsAbout (Topic topic) const
     {
         auto result = facts;
         result.mark (topic);
@@ -719,7 +722,7 @@ private:
     void describeDebts()
     {
         std::vector<double> debtsOfIndustry;
-        for (const auto& member : view.industry->members)
+        for (const auto& member : company.industry->members)
             if (const auto report = exchange.figures().financial (member, article.time))
                 debtsOfIndustry.push_back (report->debtRatio);
         const double debt = latestReport()->debtRatio;   // percent of what the company owns
@@ -736,7 +739,7 @@ private:
         const auto report = latestReport(), reportBefore = reportOfYearBefore();
         const double growthOfUnpaid = increaseInPercent (reportBefore->receivables, report->receivables);
         const double growthOfUnsold = increaseInPercent (reportBefore->inventories, report->inventories);
-        const double growthOfIncome = std::max (0.0, view.yearToDate.incomeGrowth()), riskyGrowth = growthOfIncome + 20;
+        const double growthOfIncome = std::max (0.0, company.yearToDate.incomeGrowth()), riskyGrowth = growthOfIncome + 20;
         setText ("unpaidMove", growthText (growthOfUnpaid));
         setText ("unsoldMove", growthText (growthOfUnsold));
         setFlag ("unpaidBillsGrow", growthOfUnpaid >= riskyGrowth);
@@ -745,14 +748,14 @@ private:
 
     void describeRating()
     {
-        if (! view.hasReport())
+        if (! company.hasFinancialReport())
             return setText ("rating", "--");
-        const auto rating = view.rating();
+        const auto rating = company.rating();
         setText ("rating", nameOf (rating));
         setFlag ("recommended", rating >= Rating::add);
-        if (view.isProfitable())
+        if (company.isProfitable())
             explainRating();
-        if (background.formerPaperDay == 0)
+        if (background.lastResearchDay == 0)
             setText ("ratingText", std::string ("首次给予“") + nameOf (rating) + "”评级");
         else
             compareRatingWithLastPaper (rating);
@@ -761,10 +764,10 @@ private:
     // Names the reasons for a rating: how the profit grows, and what the share costs.
     void explainRating()
     {
-        const auto period = view.expected ? "市场预期" + yearText (forecast().year) : facts.textOf ("soFar");
-        const auto growth = hasTurnedToProfit() ? "扭亏为盈" : "利润" + growthText (view.ratedGrowth());
+        const auto period = company.expected ? "市场预期" + yearText (forecast().year) : facts.textOf ("soFar");
+        const auto growth = hasTurnedToProfit() ? "扭亏为盈" : "利润" + growthText (company.ratedGrowth());
         setText ("basis", period + growth);
-        setText ("priceText", view.isPeComparable() ? comparedPeText (view.percentAboveMedianPe()) : "市盈率无可比较");
+        setText ("priceText", company.isPeComparable() ? comparedPeText (company.percentAboveMedianPe()) : "市盈率无可比较");
     }
 
     // Says how a share's ratio of price to earnings compares with the median of its industry. Less than 10% count as no difference.
@@ -778,27 +781,27 @@ private:
     // Tells whether the rating has changed since the last research paper, and why.
     void compareRatingWithLastPaper (Rating rating)
     {
-        const AnalystView formerView (exchange, article.code, background.formerPaperDay);
-        const auto formerRating = formerView.rating();
+        const AnalystView companyBefore (exchange, article.code, background.lastResearchDay);
+        const auto formerRating = companyBefore.rating();
         setText ("ratingText", changeOfRating (formerRating, rating));
-        if (rating != formerRating && isGrowthKnown (view) && isGrowthKnown (formerView))
-            explainNewRating (formerView);
+        if (rating != formerRating && isGrowthKnown (company) && isGrowthKnown (companyBefore))
+            explainNewRating (companyBefore);
     }
 
-    // Names the reasons for a rating that is higher or lower than in the last research paper.
-    void explainNewRating (const AnalystView& formerView)
+    // Names the reasons for a rating that is higher or lower than in the last research paper: what was better while the rating was higher.
+    void explainNewRating (const AnalystView& companyBefore)
     {
-        const bool isHigher = view.rating() > formerView.rating();
-        const auto &higherRated = isHigher ? view : formerView, &lowerRated = isHigher ? formerView : view;
+        const bool isHigher = company.rating() > companyBefore.rating();
+        const auto &better = isHigher ? company : companyBefore, &worse = isHigher ? companyBefore : company;
         setFlag ("upgraded", isHigher);
         setFlag ("downgraded", ! isHigher);
-        setFlag ("becauseOfGrowth", higherRated.growthPoints() > lowerRated.growthPoints());
-        setFlag ("becauseOfPrice", higherRated.pricePoints() > lowerRated.pricePoints());
-        setFlag ("becauseOfReport", higherRated.latestPoints() > lowerRated.latestPoints());
+        setFlag ("becauseOfGrowth", better.growthPoints() > worse.growthPoints());
+        setFlag ("becauseOfPrice", better.pricePoints() > worse.pricePoints());
+        setFlag ("becauseOfReport", better.reportPoints() > worse.reportPoints());
         setText ("roseOrFell", isHigher ? "升" : "降");
-        setText ("peBefore", knownText (formerView.valuation().pe));
-        setText ("medianPeBefore", knownText (formerView.medianPe()));
-        compareGrowthWithLastPaper (formerView.ratedGrowth(), view.ratedGrowth());
+        setText ("peBefore", knownText (companyBefore.valuation().pe));
+        setText ("medianPeBefore", knownText (companyBefore.medianPe()));
+        compareGrowthWithLastPaper (companyBefore.ratedGrowth(), company.ratedGrowth());
         possibleTopics = { "about_newRating" };
     }
 
@@ -814,8 +817,8 @@ private:
     const Article& article;
     const Background& background;
     const uint64_t seed;
-    const AnalystView view;
-    std::vector<Mark> possibleTopics;                    // marks that begin with "about_"
+    const AnalystView company;
+    std::vector<Topic> possibleTopics;
 };
 } // namespace
 

@@ -10,7 +10,7 @@ namespace market
 // What came before a research paper. Days are 0 where there was nothing.
 struct Background
 {
-    int64_t formerPaperDay = 0;                          // of the last paper on this company, within a year
+    int64_t lastResearchDay = 0;                          // of the last paper on this company, within a year
     int64_t newsDay = 0;                                 // on which news told what the company does, within a month
     std::function<ArticleFacts()> findNews;              // what the news of that day told
 };

@@ -18,17 +18,16 @@ Exhibit::Cell growthCell (double growth, double profit)                  // ther
 
 void addRow (Exhibit& table, std::vector<Exhibit::Cell> cells) { table.rows.push_back ({ .code = {}, .cells = std::move (cells) }); }
 
-// A table with the rating, and with what the share and the company cost: beside the earnings if these are steady, otherwise beside what it owns.
-Exhibit summaryOf (const AnalystView& view, const std::string& rating)
+// A table with the rating of a share, its price, and the ratio of price to earnings or, if that says nothing, of price to book value.
+Exhibit summaryOf (const AnalystView& company, const std::string& rating)
 {
-    const auto& valuation = view.valuation();
+    const auto& valuation = company.valuation();
     const Exhibit::Cell price { cellText (valuation.price) }, companyValue = moneyCell (valuation.value);
-    const bool hasSteadyEarnings = valuation.pe > 0 && ! view.mixesProfitAndLoss();
     Exhibit table;
-    if (hasSteadyEarnings)
+    if (company.isPriceToEarningsMeaningful())
     {
         table.columns = { "评级", "收盘价", "总市值", "市盈率", "行业中位数" };
-        addRow (table, { { rating }, price, companyValue, { cellText (valuation.pe) }, { cellText (view.medianPe()) } });
+        addRow (table, { { rating }, price, companyValue, { cellText (valuation.pe) }, { cellText (company.medianPe()) } });
     }
     else
     {
@@ -50,7 +49,7 @@ Exhibit withoutProfitGrowth (Exhibit table)
 
 void addPeriod (Exhibit& table, const std::string& name, const Period& period)
 {
-    addRow (table, { { name }, moneyCell (period.profit), growthCell (period.growth(), period.profit),
+    addRow (table, { { name }, moneyCell (period.profit), growthCell (period.profitGrowth(), period.profit),
                      moneyCell (period.income), changeCell (period.incomeGrowth()) });
 }
 
@@ -70,48 +69,48 @@ std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& a
                      .from = dateText (ratios.front().day), .to = dateText (ratios.back().day), .decimals = 1 };
 }
 
-// A table with the results of the newest six quarters.
-Exhibit resultsByQuarter (const AnalystView& view, const std::vector<Report>& reports)
+// A table with the results of the latest six quarters, and with bars for the growth of the profit.
+Exhibit resultsByQuarter (const AnalystView& company, const std::vector<Report>& reports)
 {
     Exhibit table { .title = "单季业绩", .columns = { "季度", "净利润", "同比", "营业收入", "同比" } };
-    table.hasBars = view.yearToDate.profit > 0 && view.yearToDate.profitYearBefore > 0;  // bars show growth, which only profits have
     for (size_t i = 0; i < 6; ++i)
     {
-        const auto &report = reports[i], &reportBefore = reports[i + 1];
+        const auto &report = reports[i], &previousReport = reports[i + 1];
         const auto name = std::to_string (report.year) + "Q" + std::to_string (report.quarter);
-        addPeriod (table, name, lastQuarterOf (report, reportBefore));
+        addPeriod (table, name, lastQuarterOf (report, previousReport));
     }
-    return view.isProfitable() ? table : withoutProfitGrowth (table);
+    table.hasBars = company.isProfitable() && company.yearToDate.isProfitGrowthKnown();
+    return company.isProfitable() ? table : withoutProfitGrowth (table);
 }
 
 // A table with the profit that analysts expect of the next year, and below that with the results of the last whole years.
-Exhibit resultsByYear (const AnalystView& view, const std::vector<Report>& reports)
+Exhibit resultsByYear (const AnalystView& company, const std::vector<Report>& reports)
 {
     Exhibit table { .title = "年度业绩", .columns = { "年度", "净利润", "同比", "营业收入", "同比" } };
-    if (const auto& expected = view.expected)
+    if (const auto& expected = company.expected)
     {
         const Exhibit::Cell name { std::to_string (expected->year) + " 预测" }, unknown { "--" };
-        addRow (table, { name, moneyCell (expected->profit), growthCell (expected->growth(), expected->profit), unknown, unknown });
+        addRow (table, { name, moneyCell (expected->profit), growthCell (expected->profitGrowth(), expected->profit), unknown, unknown });
     }
     for (const auto& report : reports)
         if (report.quarter == 4)
             addPeriod (table, std::to_string (report.year), yearToDateOf (report));
-    return view.isProfitable() ? table : withoutProfitGrowth (table);
+    return company.isProfitable() ? table : withoutProfitGrowth (table);
 }
 } // namespace
 
 // Adds the tables and the chart that stand beside a research paper.
-void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& view, ArticleFacts& facts)
+void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& company, ArticleFacts& facts)
 {
-    facts.show ("summary", summaryOf (view, facts.textOf ("rating")));
-    if (! view.hasReport())
+    facts.show ("summary", summaryOf (company, facts.textOf ("rating")));
+    if (! company.hasFinancialReport())
         return;
     constexpr size_t reportsOfThreeYears = 12, reportBefore = 1;         // what a quarter brought is the difference between two reports
     const auto reports = exchange.figures().reports (article.code, article.time, reportsOfThreeYears + reportBefore);
-    facts.show ("quarters", resultsByQuarter (view, reports));
-    facts.show ("years", resultsByYear (view, reports));
-    if (view.industry != nullptr && ! view.mixesProfitAndLoss())
-        if (auto ratios = chartOfRatios (exchange, article, *view.industry))
+    facts.show ("quarters", resultsByQuarter (company, reports));
+    facts.show ("years", resultsByYear (company, reports));
+    if (company.industry != nullptr && ! company.mixesProfitAndLoss())
+        if (auto ratios = chartOfRatios (exchange, article, *company.industry))
             facts.show ("ratios", std::move (*ratios));
 }
 } // namespace market

@@ -100,7 +100,7 @@ const Sentence headlines[] = {
     { 11, "about_news lawsuit", "专利索赔相当于年利润的{dealPartOfProfit}" },
     { 11, "about_news lawsuit loses", "亏损之中又被索赔{deal}" },
     { 11, "about_news drug", "新药进入三期，已投入{deal}" },
-    { 11, "about_noReport", "上市不久，尚无定期报告" },
+    { 11, "about_noFinancialReport", "上市不久，尚无定期报告" },
 
     { 12, "newReport about_growth profitUp aheadOfPeers !about_slowerGrowth", "，领先同业" },
     { 12, "newReport about_growth profitUp aheadOfPeers !about_slowerGrowth", "，快于多数同业" },
@@ -215,7 +215,7 @@ const Sentence headlines[] = {
 const Sentence research[] = {
     { 10, "", "@summary" },
     { 20, "", "#核心观点" },
-    { 21, "about_noReport", "{name}上市不久，还没有公布定期报告。目前能看到的只有股价和成交，无法与{industry}的其他公司比较盈利和估值。" },
+    { 21, "about_noFinancialReport", "{name}上市不久，还没有公布定期报告。目前能看到的只有股价和成交，无法与{industry}的其他公司比较盈利和估值。" },
 
     { 21, "about_fasterGrowth", "{periodWithYear}{result}，{profitMove}；{periodBefore}为{moveBefore}，增长在加快。" },
     { 21, "about_slowerGrowth", "{periodWithYear}{result}，{profitMove}；{periodBefore}为{moveBefore}，增长在放慢。" },
@@ -341,7 +341,7 @@ const Sentence research[] = {
     { 24, "recommended !profitDown unpaidBillsGrow", "不利的是回款：应收账款{unpaidMove}，明显快于收入。" },
     { 24, "recommended !profitDown unsoldGoodsGrow", "不利的是库存：存货{unsoldMove}，明显快于收入。" },
 
-    { 30, "!about_noReport", "#业绩与预测" },
+    { 30, "!about_noFinancialReport", "#业绩与预测" },
     { 31, "!annual !firstQuarter about_turn", "{periodWithYear}单季，营业收入{quarterIncome}，{quarterIncomeMove}；{quarterResult}，{quarterMove}。" },
     { 31, "!annual !firstQuarter !about_turn", "{soFarWithYear}合计，营业收入{soFarIncome}，{soFarIncomeMove}；{soFarResult}，{soFarMove}。" },
     { 31, "firstQuarter", "{wholeYear}全年，营业收入{yearIncome}，{yearIncomeMove}；{yearResult}，{yearMove}。" },
@@ -352,14 +352,14 @@ const Sentence research[] = {
     { 33, "hasForecast", "要实现这一预测，{rest}须有净利润{restProfit}，{restMove}。" },
     { 33, "hasForecast forecastTurns !loses", "{soFar}已完成全年预测的{earnedPart}。" },
     { 33, "hasForecast forecastTurns loses", "{soFar}的亏损已占全年预测的{earnedPart}。" },
-    { 34, "!hasForecast !loses !about_noReport", "目前没有可供汇总的机构盈利预测。" },
-    { 35, "!about_noReport", "接下来看{whatToWatch}。" },
+    { 34, "!hasForecast !loses !about_noFinancialReport", "目前没有可供汇总的机构盈利预测。" },
+    { 35, "!about_noFinancialReport", "接下来看{whatToWatch}。" },
     { 40, "", "@quarters" },
     { 41, "", "@years" },
 
     { 50, "", "#估值" },
     { 51, "suspended", "公司股票停牌，最后交易日为{priceDate}。" },
-    { 52, "about_noReport", "公布第一份财报之前，市盈率和市净率都无从计算，我们暂不评级。" },
+    { 52, "about_noFinancialReport", "公布第一份财报之前，市盈率和市净率都无从计算，我们暂不评级。" },
     { 52, "profitsAndLosses about_bookValue", "{industry}盈利公司的市盈率中位数为{medianPe}倍。" },
     { 52, "profitsAndLosses !about_bookValue", "最近四个季度有盈有亏，市盈率参考意义不大。按{priceDate}收盘价计算，市净率{pb}倍；{industry}盈利公司的市盈率中位数为{medianPe}倍。" },
     { 52, "loses !profitsAndLosses", "公司最近四个季度合计亏损，市盈率不适用。按{priceDate}收盘价计算，市净率{pb}倍；{industry}盈利公司的市盈率中位数为{medianPe}倍。" },
@@ -371,7 +371,7 @@ const Sentence research[] = {
     { 53, "!about_highPe highestPe", "这是过去{comparedDays}个交易日中最高的市盈率。" },
     { 54, "hasForecast", "按{expectedYear}预测利润计算，市盈率为{expectedPe}倍。" },
     { 55, "paysMuch !about_dividend", "最近一次分红每股{dividend}元，股息率{yield}。" },
-    { 56, "!about_noReport !loses !profitsAndLosses !about_newRating", "{basis}，{priceText}，{ratingText}。" },
+    { 56, "!about_noFinancialReport !loses !profitsAndLosses !about_newRating", "{basis}，{priceText}，{ratingText}。" },
     { 56, "!loses profitsAndLosses", "{basis}，{ratingText}。" },
     { 56, "loses !turned", "公司仍在亏损，{ratingText}。" },
     { 56, "loses turned", "公司由盈转亏，{ratingText}。" },

@@ -41,7 +41,7 @@ uint64_t drawDayOfArticle (const Interval& interval, uint64_t intervalNumber, ui
 }
 
 // While the exchange is closed, one of six articles appears, but none in the middle of a holiday.
-bool canAppear (const PlannedDay& day, uint64_t random) { return day.hasTrade || (! day.isMiddleOfHoliday && (random >> 32) % 6 == 0); }
+bool appearsWithoutTrade (const PlannedDay& day, uint64_t random) { return ! day.isMiddleOfHoliday && (random >> 32) % 6 == 0; }
 
 // Decides whether an article on a share appears on this day. In each interval, it can appear on one day only, which is drawn at random.
 bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t shareHash, uint64_t seed)
@@ -49,9 +49,9 @@ bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t shareH
     const auto intervalNumber = intervalOf (day.calendarDay, interval, shareHash);
     if (day.calendarDay != drawDayOfArticle (interval, intervalNumber, shareHash, seed))
         return false;
-    const auto random = randomBits (shareHash, seed + interval.seed, intervalNumber);
-    const bool isWritten = randomFraction (randomBits (random)) < interval.chance;
-    return isWritten && canAppear (day, random);
+    const auto random = randomBits (shareHash, seed + interval.seed, intervalNumber), anotherRandom = randomBits (random);
+    const bool canAppear = day.hasTrade || appearsWithoutTrade (day, random);
+    return canAppear && randomFraction (anotherRandom) < interval.chance;
 }
 
 // One company in eight buys back its own shares, again and again.
@@ -63,14 +63,7 @@ int randomMonths (uint64_t shareHash) { return static_cast<int> (randomOfBuyback
 // How many months ago a company last began to buy back its own shares. The companies begin in different months.
 int monthsSinceBuybackBegan (uint64_t shareHash, int month) { return (month + randomMonths (shareHash)) % monthsBetweenBuybacks; }
 
-// For how many whole months a company has been buying back its own shares, or 0 if it isn't doing so.
-int monthsOfBuyback (uint64_t shareHash, int month)
-{
-    constexpr int longestBuyback = 8;
-    const int months = monthsSinceBuybackBegan (shareHash, month);
-    return months <= longestBuyback ? months : 0;
-}
-
+bool isDayOfBuybackNews (const PlannedDay& day, uint64_t shareHash) { return day.hasTrade && day.tradingDayOfMonth == 1 + int (shareHash % 3); }
 bool isFixedNewsDay (const PlannedDay& day) { return day.hasTrade && std::ranges::count (newsDaysOfCycle, day.tradingDay % tradingDaysOfCycle) > 0; }
 bool isFirstOfTenNewsDays (const PlannedDay& day) { return day.hasTrade && day.tradingDay % tradingDaysOfCycle == newsDaysOfCycle[0]; }
 uint64_t numberOfFixedNotice (const PlannedDay& day) { return static_cast<uint64_t> (day.tradingDay / tradingDaysOfCycle); }
@@ -104,24 +97,24 @@ PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
 }
 
 static int64_t midnightOfCalendarDay (uint64_t day) { return beijingMidnight (static_cast<int64_t> (day) * secondsPerDay); }
-bool hasFixedNewsDays (std::string_view code) { return code == shareWithFixedDays; }
+bool hasNewsOnFixedDaysOnly (std::string_view code) { return code == shareWithFixedDays; }
 
-// For how many months a company has been buying back its own shares, or 0 if it announces nothing about that on this day.
+// For how many months a simulated company has been buying back its own shares, or 0 if it announces nothing about that on this day.
 int monthsOfAnnouncedBuyback (const v1::ObjInfo& share, const PlannedDay& day)
 {
+    constexpr int longestBuyback = 8;
     const auto shareHash = hashText (share.code);
-    const int dayOfAnnouncement = 1 + static_cast<int> (shareHash % 3);
-    const bool announcesToday = day.hasTrade && day.tradingDayOfMonth == dayOfAnnouncement;
-    if (! announcesToday || ! buysBack (shareHash) || hasFixedNewsDays (share.code))
+    if (hasNewsOnFixedDaysOnly (share.code) || ! buysBack (shareHash) || ! isDayOfBuybackNews (day, shareHash))
         return 0;
-    return monthsOfBuyback (shareHash, day.month);
+    const int months = monthsSinceBuybackBegan (shareHash, day.month);
+    return months <= longestBuyback ? months : 0;
 }
 
 // Numbers the news stories on a company, so that each tells something else than the one before.
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t midnight, ArticleKind kind)
 {
     const PlannedDay day (midnight);
-    return hasFixedNewsDays (share.code) ? numberOfFixedStory (day, kind) : numberOfArticle (share, storyInterval, day);
+    return hasNewsOnFixedDaysOnly (share.code) ? numberOfFixedStory (day, kind) : numberOfArticle (share, storyInterval, day);
 }
 
 bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
@@ -130,7 +123,7 @@ bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
 uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t midnight)
 {
     const PlannedDay day (midnight);
-    return hasFixedNewsDays (share.code) ? numberOfFixedNotice (day) : numberOfArticle (share, formalityInterval, day);
+    return hasNewsOnFixedDaysOnly (share.code) ? numberOfFixedNotice (day) : numberOfArticle (share, formalityInterval, day);
 }
 
 // Finds the last day before this one with an article on a share, or 0. In each interval, there is only one day on which an article can appear.
@@ -156,10 +149,10 @@ int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 }
 
 // The last day before this one with news on what the company does; 0: there was none within a month.
-int64_t dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
+int64_t dayOfNewsBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 {
     const auto aboutOneMonth = 2 * storyInterval.days;
-    return hasFixedNewsDays (share.code) ? 0 : lastDayWithArticle (day, storyInterval, share, seed, aboutOneMonth);
+    return hasNewsOnFixedDaysOnly (share.code) ? 0 : lastDayWithArticle (day, storyInterval, share, seed, aboutOneMonth);
 }
 
 namespace
@@ -276,12 +269,13 @@ private:
 
     uint64_t randomOfAnnouncement() const { return randomBits (randomOfDay, 0xaf); }
     int minutesOfWriting() const { return 12 + static_cast<int> ((randomOfAnnouncement() >> 16) % 32); }
-    // When a company announces its news: in the morning or in the evening, while there is no trade.
+    // Draws the minute at which a company announces its news: in one of three cases in the morning, otherwise in the evening.
     int minuteOfAnnouncement() const
     {
-        const int minutes = static_cast<int> ((randomOfAnnouncement() >> 8) % 256);
-        const bool isInTheMorning = randomOfAnnouncement() % 3 == 0;
-        return isInTheMorning ? minuteOfDay (7, 0) + minutes % 64 : minuteOfDay (16, 0) + minutes;
+        const auto random = randomOfAnnouncement(), anotherRandom = random >> 8;
+        if (random % 3 == 0)
+            return minuteOfDay (7, 0) + static_cast<int> (anotherRandom % 64);
+        return minuteOfDay (16, 0) + static_cast<int> (anotherRandom % 256);
     }
 
     const v1::ObjInfo& about;
@@ -292,39 +286,39 @@ private:
 } // namespace
 
 // Plans what is written about a security on a day.
-void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out)
+void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out)
 {
     if (about.type == securityTypes::bShare)
         return;
     DayPlan plan (about, day, seed, out);
-    if (hasFixedNewsDays (about.code) && subject != Subject::research)
+    if (hasNewsOnFixedDaysOnly (about.code) && subject != Subject::research)
         return plan.addOnFixedDays (subject);
     switch (subject)
     {
         case Subject::news:         return plan.addNews();
         case Subject::announcement: return plan.addAnnouncements();
         case Subject::research:     return plan.addPapers();
-        case Subject::focus:        return plan.addArticlesOnSector();
+        case Subject::sectors:      return plan.addArticlesOnSector();
         case Subject::markets:      return plan.addArticlesOnIndex();
     }
 }
 
-// Plans an article on the largest buyers and sellers of a share, for the evening on which the exchange publishes them.
-void planNewsOfBuyers (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out)
+// Plans an article on the "seats", or offices of brokers, that traded most of a share, for the evening on which the exchange publishes them.
+void planNewsOfSeats (const v1::ObjInfo& share, int64_t day, std::vector<PlannedArticle>& out)
 {
-    if (hasFixedNewsDays (about.code))                   // its news appears on fixed days only
+    if (hasNewsOnFixedDaysOnly (share.code))
         return;
     constexpr int earliest = minuteOfDay (16, 30), latest = minuteOfDay (19, 0);
     constexpr uint64_t seatsSeed = 9;
-    const auto bits = randomBits (hashText (about.code), seatsSeed, static_cast<uint64_t> (day));
-    const auto minute = earliest + static_cast<int64_t> (bits % (latest - earliest));
-    out.push_back ({ day + minute * 60, &about, ArticleKind::publishedSeats });
+    const auto random = randomBits (hashText (share.code), seatsSeed, static_cast<uint64_t> (day));
+    const auto minute = earliest + static_cast<int64_t> (random % (latest - earliest));
+    out.push_back ({ day + minute * 60, &share, ArticleKind::publishedSeats });
 }
 
 constexpr std::array analysts { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
                                 "苏景行", "谢临川", "韩牧之", "方砚青", "罗以棠", "唐见深", "魏承泽", "姜知微", "袁慕云", "贺知秋", "薛怀安", "邵星野", "孟书宁", "董云起", "白亦非" };
 
-// Two analysts write about each industry, and stand side by side in the list of analysts. This is the place of the first one.
+// Each pair of analysts writes about several industries. This is the place of the pair's first analyst in the list of analysts.
 static size_t firstAnalystOf (std::string_view industry)
 {
     const auto industries = industryTable();
@@ -333,12 +327,13 @@ static size_t firstAnalystOf (std::string_view industry)
     return 2 * pair;
 }
 
-// Who writes the research papers on a company.
+// Who writes the research papers on a company: one of the two analysts of its industry.
 Analyst analystOf (const Exchange& exchange, const std::string& code)
 {
+    constexpr uint64_t seedOfChoice = 4;
     size_t analyst = 0;
     if (const auto* industry = exchange.industryOf (code))
-        analyst = firstAnalystOf (industry->name) + randomBits (hashText (code), 4) % 2;
+        analyst = firstAnalystOf (industry->name) + randomBits (hashText (code), seedOfChoice) % 2;
     return { analysts[analyst], researchHouses[analyst % researchHouses.size()] };
 }
 } // namespace market

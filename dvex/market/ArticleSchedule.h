@@ -16,11 +16,11 @@ struct PlannedDay                         // what is the same for all securities
     uint64_t calendarDay;                 // days are counted, also those without trade
     int      tradingDay, month, dateOfMonth, tradingDayOfMonth;          // the first two as Calendar.h counts them
 };
-void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out);
-void planNewsOfBuyers (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out);  // for a share whose largest buyers are published
+void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out);
+void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out);  // for a share whose largest buyers are published
 // What happens to a company; no code: to all of them.
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out);
-bool hasFixedNewsDays (std::string_view code);           // of a share whose articles appear on fixed days only
+bool hasNewsOnFixedDaysOnly (std::string_view code);           // of a share whose articles appear on fixed days only
 
 // Articles on the whole market belong to an index, too. In the morning and at noon, they tell how many shares rise.
 constexpr const char* morningArticleIndex = "SH000300";
@@ -30,7 +30,7 @@ uint64_t numberOfStory (const v1::ObjInfo& share, int64_t day, ArticleKind kind)
 bool     isStoryAboutInvestors (uint64_t numberOfStory); // else about what the company does, and has announced just before
 uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t midnight);
 int64_t  dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);        // 0: none within a year
-int64_t  dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);        // 0: none within a month
+int64_t  dayOfNewsBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);        // 0: none within a month
 int      monthsOfAnnouncedBuyback (const v1::ObjInfo& share, const PlannedDay& day);     // 0: no buyback of own shares is told of
 
 struct Analyst { const char* name; const char* house; };

@@ -281,7 +281,7 @@ ArticleTexts textsOf (Subject subject)
         case Subject::news:         return { newsHeadlines, news };
         case Subject::announcement: return { noticeHeadlines(), noticeSentences() };
         case Subject::research:     return { researchHeadlines, researchSentences() };
-        case Subject::focus:        return { focusHeadlines, focus };
+        case Subject::sectors:      return { focusHeadlines, focus };
         case Subject::markets:      return { marketHeadlines, markets };
     }
     return {};

@@ -48,28 +48,30 @@ std::string idOf (int64_t day, const std::string& code, ArticleKind kind)
 int64_t dayOf (const std::string& id) { return parseTime ("20" + id.substr (0, 6)); }
 bool isArticleId (const std::string& id) { return ! id.empty() && kindOf (id) <= lastArticleKind && dayOf (id) != 0; }
 
-// The id in a link or another text: its last digits, whatever stands before and after them. Empty if there are too few.
+// The id in a link such as "10/xw/240510160000001.html": the fifteen characters up to the last digit.
 std::string idIn (const std::string& text)
 {
     const auto lastDigit = text.find_last_of ("0123456789");
-    const bool hasId = lastDigit != std::string::npos && lastDigit + 1 >= idLength;
-    return hasId ? text.substr (lastDigit + 1 - idLength, idLength) : std::string();
+    const bool isLongEnough = lastDigit != std::string::npos && lastDigit + 1 >= idLength;
+    return isLongEnough ? text.substr (lastDigit + 1 - idLength, idLength) : std::string();
 }
 
 bool isNewer (const Article& a, const Article& b) { return a.time != b.time ? a.time > b.time : a.id < b.id; }
 
-// Industries and concepts. Regions and what most shares belong to have no articles.
-bool hasArticles (const v1::stBlock* sector)
+// Whether a security is an industry or a theme that articles are written about. Those that most shares belong to are too broad.
+bool isSectorInNews (const Exchange& exchange, const v1::ObjInfo& security)
 {
+    const auto* sector = security.isBlock() ? exchange.findBlock (security.code) : nullptr;
     const bool isOfKind = sector != nullptr && (sector->kind == blockKinds::theme || sector->kind == blockKinds::industry);
     return isOfKind && sector->members.size() < membersOfBroadSector;
 }
+bool isCoveredByAnalysts (const Exchange& exchange, const std::string& code) { return exchange.hasResearch (code) || hasNewsOnFixedDaysOnly (code); }
 } // namespace
 
 // Finds the securities that articles on each subject can be about.
 Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
 {
-    for (const auto subject : { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets })
+    for (const auto subject : { Subject::news, Subject::announcement, Subject::research, Subject::sectors, Subject::markets })
     {
         auto& possible = securities[subject];
         for (const auto& security : exchange.securities())
@@ -78,6 +80,7 @@ Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (i
     }
 }
 
+// Whether articles on a subject can be about this security.
 bool Articles::canBeAbout (const v1::ObjInfo& security, Subject subject) const
 {
     const bool isShare = security.type == securityTypes::share;
@@ -85,8 +88,8 @@ bool Articles::canBeAbout (const v1::ObjInfo& security, Subject subject) const
     {
         case Subject::news:         return isShare;
         case Subject::announcement: return isShare || security.type == securityTypes::bShare;
-        case Subject::research:     return isShare && (exchange.hasResearch (security.code) || hasFixedNewsDays (security.code));
-        case Subject::focus:        return security.isBlock() && hasArticles (exchange.findBlock (security.code));
+        case Subject::research:     return isShare && isCoveredByAnalysts (exchange, security.code);
+        case Subject::sectors:      return isSectorInNews (exchange, security);
         case Subject::markets:      return std::ranges::count (reportedIndices, security.code) > 0;
     }
     return false;
@@ -100,14 +103,13 @@ Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
     return { .article = { .id = id, .subject = subjectOf (planned.kind), .code = code, .time = planned.time } };
 }
 
-// Plans an article for each day on which the exchange named the largest buyers and sellers of a share.
-static void planNewsOfBuyers (const Exchange& exchange, const v1::ObjInfo& share, int64_t first, int64_t last, std::vector<PlannedArticle>& plan)
+// Plans an article for each day on which the exchange published the "seats", or offices of brokers, that traded most of a share.
+static void planNewsOfSeats (const Exchange& exchange, const v1::ObjInfo& share, int64_t first, int64_t last, std::vector<PlannedArticle>& plan)
 {
     const auto& buyers = exchange.buyers();
     const auto lastPublished = std::min (last, buyers.newestDayWithSeats (exchange.now()));
     for (const auto& published : buyers.sharesWithSeats (share.code, first, lastPublished))
-        if (published.day >= first)
-            planNewsOfBuyers (share, published.day, plan);
+        planNewsOfSeats (share, published.day, plan);
 }
 
 // Plans what is written about a security from one day to another.
@@ -116,23 +118,23 @@ std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subje
     std::vector<PlannedArticle> plan;
     planEvents (exchange, about.code, first, last, subject, plan);
     for (auto day = first; day <= last; day += secondsPerDay)
-        planArticles (about, PlannedDay (day), subject, seed, plan);
+        planRegularArticles (about, PlannedDay (day), subject, seed, plan);
     if (subject == Subject::news)
-        planNewsOfBuyers (exchange, about, first, last, plan);
+        planNewsOfSeats (exchange, about, first, last, plan);
     return plan;
 }
 
-// What was written about a security from the day `first` to the day `last`, newest first, without the headlines.
-std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo* about, Subject subject, int64_t first, int64_t last) const
+// The articles on a security that were published from one day to another, newest first.
+std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo* security, Subject subject, int64_t first, int64_t last) const
 {
-    std::vector<Entry> entries;
-    if (about == nullptr || ! canBeAbout (*about, subject))
-        return entries;
-    for (const auto& planned : planAbout (*about, subject, first, last))
-        if (planned.time <= exchange.now() && exchange.wasListed (about->code, beijingMidnight (planned.time)))
-            entries.push_back (makeEntry (planned));
-    std::ranges::sort (entries, isNewer, &Entry::article);
-    return entries;
+    std::vector<Entry> published;
+    if (security == nullptr || ! canBeAbout (*security, subject))
+        return published;
+    for (const auto& planned : planAbout (*security, subject, first, last))
+        if (planned.time <= exchange.now() && exchange.wasListed (security->code, beijingMidnight (planned.time)))
+            published.push_back (makeEntry (planned));
+    std::ranges::sort (published, isNewer, &Entry::article);
+    return published;
 }
 
 // Whether the announcements of a day are known. Some come only at the close of trade, and are looked up after it.
@@ -145,15 +147,14 @@ bool Articles::areAnnouncementsKnown (int64_t day) const
     return known->second.timeOfLookUp >= close || exchange.now() < close;
 }
 
-// Looks up what all companies announced from one day to another, and keeps it.
-void Articles::lookUpAnnouncements (int64_t firstDay, int64_t lastDay) const
+// Plans what all companies announce from one day to another, and keeps it by day.
+void Articles::planAnnouncements (int64_t firstDay, int64_t lastDay) const
 {
-    const auto now = exchange.now();
     for (auto day = firstDay; day <= lastDay; day += secondsPerDay)
-        knownAnnouncements[day] = { .timeOfLookUp = now, .articles = {} };
-    std::vector<PlannedArticle> found;
-    planEvents (exchange, allCompanies, firstDay, lastDay, Subject::announcement, found);
-    for (const auto& announcement : found)
+        knownAnnouncements[day] = { .timeOfLookUp = exchange.now(), .articles = {} };
+    std::vector<PlannedArticle> announcements;
+    planEvents (exchange, allCompanies, firstDay, lastDay, Subject::announcement, announcements);
+    for (const auto& announcement : announcements)
         knownAnnouncements[beijingMidnight (announcement.time)].articles.push_back (announcement);
 }
 
@@ -161,31 +162,32 @@ void Articles::lookUpAnnouncements (int64_t firstDay, int64_t lastDay) const
 const std::vector<PlannedArticle>& Articles::announcementsOn (int64_t midnight) const
 {
     if (! areAnnouncementsKnown (midnight))
-        lookUpAnnouncements (midnight - lengthOfMonth, std::min (midnight + lengthOfMonth, beijingMidnight (exchange.now())));
+        planAnnouncements (midnight - lengthOfMonth, std::min (midnight + lengthOfMonth, beijingMidnight (exchange.now())));
     return knownAnnouncements[midnight].articles;
 }
 
-// Adds the news of a day on what has happened to companies, and on who bought and sold their shares.
-static void planNewsOfCompanies (const Exchange& exchange, const PlannedDay& day, std::vector<PlannedArticle>& plan)
+// Plans the news of a day on what has happened to companies, and on the "seats", or offices of brokers, that traded most of their shares.
+static void planNewsOnEvents (const Exchange& exchange, const PlannedDay& day, std::vector<PlannedArticle>& plan)
 {
     planEvents (exchange, allCompanies, day.midnight, day.midnight, Subject::news, plan);
     const auto& buyers = exchange.buyers();
-    const bool areBuyersPublished = day.hasTrade && buyers.newestDayWithSeats (exchange.now()) >= day.midnight;
-    if (areBuyersPublished)
+    const bool areSeatsPublished = day.hasTrade && buyers.newestDayWithSeats (exchange.now()) >= day.midnight;
+    if (areSeatsPublished)
         for (const auto& share : buyers.sharesWithSeats (day.midnight))
-            planNewsOfBuyers (*exchange.find (share.code), day.midnight, plan);
+            planNewsOfSeats (*exchange.find (share.code), day.midnight, plan);
 }
 
+// Plans all articles of a day on a subject: the regular ones, and those on events such as a dividend.
 std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnight) const
 {
     std::vector<PlannedArticle> plan;
     const PlannedDay day (midnight);
     for (const auto* security : securities.at (subject))
-        planArticles (*security, day, subject, seed, plan);
+        planRegularArticles (*security, day, subject, seed, plan);
     if (subject == Subject::announcement)
         std::ranges::copy (announcementsOn (midnight), std::back_inserter (plan));
     if (subject == Subject::news)
-        planNewsOfCompanies (exchange, day, plan);
+        planNewsOnEvents (exchange, day, plan);
     return plan;
 }
 
@@ -219,37 +221,36 @@ std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t m
 // Random numbers follow from the id without the kind, so that a piece of news names the same sums as the announcement of that day.
 uint64_t Articles::seedOf (const Article& article) const { return randomBits (hashText (article.id.substr (0, idLength - 2)), seed); }
 
-// The day of an article; 0: the company wasn't in the stock market yet.
-static int64_t dayIfListed (const Exchange& exchange, const std::string& code, int64_t day) { return exchange.wasListed (code, day) ? day : 0; }
-
-// The last day before `time` with a research paper on a company; 0: there was none within a year.
+// The day of the last simulated research paper on a company before a time, or 0 if there was none.
 int64_t Articles::dayOfLastPaper (const std::string& code, int64_t time) const
 {
     const auto* company = exchange.find (code);
     if (company == nullptr || ! canBeAbout (*company, Subject::research))
         return 0;
-    return dayIfListed (exchange, code, dayOfPaperBefore (*company, beijingMidnight (time), seed));
+    const auto day = dayOfPaperBefore (*company, beijingMidnight (time), seed);
+    return exchange.wasListed (code, day) ? day : 0;
 }
 
-// What the news of a day told about a company.
+// Finds what the headline of a company's news story told on a day.
 ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) const
 {
     std::vector<PlannedArticle> newsOfDay;
-    planArticles (company, PlannedDay (day), Subject::news, seed, newsOfDay);
+    planRegularArticles (company, PlannedDay (day), Subject::news, seed, newsOfDay);
     for (const auto& news : newsOfDay)
         if (news.kind == ArticleKind::company)
             return factsOf (makeEntry (news).article, Extent::headline);
     return {};
 }
 
-// Finds what a research paper can tell about a company. It may mention the paper before, and the latest news.
+// Finds what a research paper can tell about a company, also about the last research paper and the latest news on it.
 ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
     const auto& company = *exchange.find (paper.code);
-    const auto formerPaperDay = dayOfLastPaper (paper.code, paper.time);
-    const auto newsDay = dayIfListed (exchange, paper.code, dayOfStoryBefore (company, beijingMidnight (paper.time), seed));
-    const auto findNews = [&] { return factsOfNews (company, newsDay); };
-    const Background background { .formerPaperDay = formerPaperDay, .newsDay = newsDay, .findNews = findNews };
+    const auto newsDay = dayOfNewsBefore (company, beijingMidnight (paper.time), seed);
+    Background background { .lastResearchDay = dayOfLastPaper (paper.code, paper.time) };
+    if (exchange.wasListed (paper.code, newsDay))
+        background.newsDay = newsDay;
+    background.findNews = [&] { return factsOfNews (company, newsDay); };
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
 }
 
@@ -300,8 +301,8 @@ static void findSource (Article& article, const Exchange& exchange)
         article.source = newspapers[randomBits (hashText (article.id)) % newspapers.size()];
 }
 
-// Finds the headline of an article, its link, and who has published it. The headline stays empty if there is nothing to tell.
-void Articles::findHeadline (Entry& entry) const
+// Completes an article with its headline, its link, and who has published it.
+void Articles::addHeadline (Entry& entry) const
 {
     if (entry.isHeadlineKnown)
         return;
@@ -314,10 +315,10 @@ void Articles::findHeadline (Entry& entry) const
     findSource (article, exchange);
 }
 
-void Articles::findHeadlines (std::vector<Entry*> entries) const
+void Articles::addHeadlines (std::vector<Entry*> entries) const
 {
     std::erase_if (entries, [] (const Entry* entry) { return entry->isHeadlineKnown; });
-    parallelFor (entries.size(), [&] (size_t i) { findHeadline (*entries[i]); });
+    parallelFor (entries.size(), [&] (size_t i) { addHeadline (*entries[i]); });
 }
 
 std::vector<Article> Articles::ofSecurity (const std::string& code, const std::vector<Subject>& wanted) const
@@ -332,18 +333,18 @@ static size_t countNeeded (const std::vector<Subject>& subjects, size_t first, s
     return areAllWanted || areFoundQuickly ? everything : first + count + 1;
 }
 
-// One page of the articles on some subjects, newest first. Without codes, they are about the whole market.
+// One page of the articles on some subjects, newest first: on the securities with these codes or, without codes, on the whole market.
 Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    const auto needed = countNeeded (subjects, first, count);
+    const auto enough = countNeeded (subjects, first, count);
     if (codes.empty())
     {
         const std::lock_guard lock (marketMutex);
-        return makePage (newestOfMarket (subjects, since, needed), first, count);
+        return makePage (newestOfMarket (subjects, since, enough), first, count);
     }
     auto entries = entriesSince (codes, subjects, since);
-    return makePage (firstNonEmpty (entries, needed), first, count);
+    return makePage (newestOf (entries, enough), first, count);
 }
 
 // Cuts one page out of a list: `count` articles from the place `first` on, or fewer at the end of the list.
@@ -358,7 +359,7 @@ Articles::Part Articles::makePage (const std::vector<Entry*>& list, size_t first
 // Completes articles with their headlines.
 std::vector<Article> Articles::articlesOf (const std::vector<Entry*>& entries) const
 {
-    findHeadlines (entries);
+    addHeadlines (entries);
     std::vector<Article> articles;
     for (const auto* entry : entries)
         articles.push_back (entry->article);
@@ -366,7 +367,7 @@ std::vector<Article> Articles::articlesOf (const std::vector<Entry*>& entries) c
 }
 
 // The first `count` articles of a list, without those that turn out to be empty.
-std::vector<Articles::Entry*> Articles::firstNonEmpty (std::span<Entry> list, size_t count) const
+std::vector<Articles::Entry*> Articles::newestOf (std::span<Entry> list, size_t count) const
 {
     std::vector<Entry*> found;
     while (found.size() < count && ! list.empty())
@@ -388,7 +389,7 @@ void Articles::findOutWhichAreEmpty (std::span<Entry> entries) const
     for (auto& entry : entries)
         if (! isNeverEmpty (entry.article.subject))
             uncertain.push_back (&entry);
-    findHeadlines (uncertain);
+    addHeadlines (uncertain);
 }
 
 // The first day of a list that goes back to the time `since`, but only as long as `length`.
@@ -447,7 +448,7 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
 
 bool Articles::isFirstPaper (const Article& paper) const { return dayOfLastPaper (paper.code, paper.time) == 0; }
 
-// The newest research papers up to a time that were the first ones on their company within a year, newest first.
+// The newest research papers, from the year before a time, that were the first ones on their company.
 std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 {
     const std::lock_guard lock (marketMutex);
@@ -493,20 +494,21 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     for (auto& entry : entriesAbout (securityOf (id), subjectOf (kindOf (id)), dayOf (id), dayOf (id)))
         if (entry.article.id == id)
         {
-            findHeadline (entry);
-            return entry.isEmpty() ? std::nullopt : std::optional (entry.article);
+            addHeadline (entry);
+            return entry.article.title.empty() ? std::nullopt : std::optional (entry.article);
         }
     return {};
 }
 
-// "2024-017" for the seventeenth announcement of a company in that year.
-std::string Articles::numberOfAnnouncement (const Article& article) const
+// Counts the announcements of a company from January up to this one: "2024-017" is the seventeenth of 2024.
+std::string Articles::numberOfAnnouncement (const Article& announcement) const
 {
-    const auto day = beijingMidnight (article.time);
-    const auto firstOfJanuary = timeOfDate (yearOf (day), 1, 1);
-    const auto ofThisYear = entriesAbout (exchange.find (article.code), article.subject, firstOfJanuary, day);
-    const auto number = std::ranges::count_if (ofThisYear, [&] (const Entry& entry) { return ! isNewer (entry.article, article); });
-    return std::to_string (yearOf (day)) + "-" + withZeros (number, 3);
+    const auto today = beijingMidnight (announcement.time), firstOfJanuary = timeOfDate (yearOf (today), 1, 1);
+    int64_t number = 0;
+    for (const auto& entry : entriesAbout (exchange.find (announcement.code), Subject::announcement, firstOfJanuary, today))
+        if (! isNewer (entry.article, announcement))
+            ++number;
+    return std::to_string (yearOf (today)) + "-" + withZeros (number, 3);
 }
 
 // Adds a part of an article: a heading after "#", the table or chart that is named after "@" (if there are figures for it), or a paragraph.
@@ -527,7 +529,7 @@ static void addPassage (std::vector<Passage>& passages, std::string text, std::m
 // Articles of different kinds are worded differently, even if they are about the same facts.
 static unsigned wordingOf (const Article& article) { return static_cast<unsigned> (kindOf (article)); }
 
-// What an article says: its headings, paragraphs, tables and charts.
+// Writes the text of an article, with its headings, tables and charts, from templates for its sentences.
 std::vector<Passage> Articles::passages (const Article& article) const
 {
     if (exchange.find (article.code) == nullptr)
@@ -535,10 +537,10 @@ std::vector<Passage> Articles::passages (const Article& article) const
     auto facts = factsOf (article, Extent::wholeText);
     if (article.subject == Subject::announcement)
         facts.tell ("number", numberOfAnnouncement (article));
-    const auto sentences = textsOf (article.subject).sentences;
+    const auto templates = textsOf (article.subject).sentences;
     std::vector<Passage> passages;
-    for (auto& text : say (sentences, facts, seedOf (article), wordingOf (article)))
-        addPassage (passages, std::move (text), facts.exhibits);
+    for (auto& text : say (templates, facts, seedOf (article), wordingOf (article)))
+        addPassage (passages, std::move (text), facts.tablesAndCharts);
     return passages;
 }
 } // namespace market

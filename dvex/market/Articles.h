@@ -9,13 +9,13 @@
 
 namespace market
 {
-enum class Subject { news, announcement, research, focus, markets };         // markets: how an index closed
+enum class Subject { news, announcement, research, sectors, markets };         // markets: how an index closed
 
 struct Article
 {
     std::string id {};                    // digits: day, security and ArticleKind
     Subject     subject = Subject::news;
-    std::string code {}, name {};         // the security; for `focus` a sector block, for `markets` an index
+    std::string code {}, name {};         // the security; for `sectors` a sector, for `markets` an index
     std::string title {};
     int64_t     time = 0;                 // seconds
     std::string source {}, author {};     // paper, exchange or research house; author of research only
@@ -103,10 +103,10 @@ private:
     std::vector<PlannedArticle> planAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;
     std::vector<Entry> entriesAbout (const v1::ObjInfo* about, Subject subject, int64_t first, int64_t last) const;     // up to now
     std::vector<Entry> entriesSince (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
-    void     findHeadline (Entry& entry) const;
-    void     findHeadlines (std::vector<Entry*> entries) const;
+    void     addHeadline (Entry& entry) const;
+    void     addHeadlines (std::vector<Entry*> entries) const;
     void     findOutWhichAreEmpty (std::span<Entry> entries) const;
-    std::vector<Entry*> firstNonEmpty (std::span<Entry> list, size_t count) const;
+    std::vector<Entry*> newestOf (std::span<Entry> list, size_t count) const;
     std::vector<Article> articlesOf (const std::vector<Entry*>& entries) const;
     Part     makePage (const std::vector<Entry*>& list, size_t first, size_t count) const;
     ArticleFacts factsOf (const Article& article, Extent extent) const;
@@ -119,7 +119,7 @@ private:
 
     // Of the whole market. `marketMutex` is held.
     bool     areAnnouncementsKnown (int64_t day) const;
-    void     lookUpAnnouncements (int64_t firstDay, int64_t lastDay) const;
+    void     planAnnouncements (int64_t firstDay, int64_t lastDay) const;
     const std::vector<PlannedArticle>& announcementsOn (int64_t midnight) const;
     std::vector<PlannedArticle> planOfDay (Subject subject, int64_t midnight) const;
     std::vector<Entry>  newEntriesOfDay (Subject subject, int64_t midnight, int64_t since, int64_t until) const;

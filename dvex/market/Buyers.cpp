@@ -308,7 +308,7 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, in
     const auto* share = findAShare (directory, code);
     if (share == nullptr)
         return {};
-    const int first = std::max (0, tradingDayNumber (firstDay)), last = tradingDayNumber (lastDay);
+    const int first = firstTradingDayFrom (firstDay), last = tradingDayNumber (lastDay);
     cacheIndexChanges (first, last);
     std::vector<ShareWithSeats> list;
     addDaysWithSeats (*share, first, last, list);

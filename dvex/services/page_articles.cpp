@@ -25,13 +25,13 @@ const ArticleList& findList (std::string_view kind)
         { "news",       { Subject::news } },
         { "notice",     { Subject::announcement } },
         { "report",     { Subject::research } },
-        { "focus",      { Subject::focus } },
+        { "focus",      { Subject::sectors } },
         { "markets",    { Subject::markets } },
-        { "flash",      { Subject::focus, Subject::markets } },
-        { "industries", { Subject::focus }, v1::eBlockType::industry },
-        { "concepts",   { Subject::focus }, v1::eBlockType::conceptBlock },
-        { "press",      { Subject::news, Subject::research, Subject::focus, Subject::markets } },
-        { "all",        { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets } },
+        { "flash",      { Subject::sectors, Subject::markets } },
+        { "industries", { Subject::sectors }, v1::eBlockType::industry },
+        { "concepts",   { Subject::sectors }, v1::eBlockType::conceptBlock },
+        { "press",      { Subject::news, Subject::research, Subject::sectors, Subject::markets } },
+        { "all",        { Subject::news, Subject::announcement, Subject::research, Subject::sectors, Subject::markets } },
     };
     const auto found = std::ranges::find (lists, kind, &ArticleList::kind);
     return found != std::end (lists) ? *found : lists[0];

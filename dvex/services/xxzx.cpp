@@ -11,7 +11,7 @@ service::Feed messages { "xxzx" };
 // The id of the newest article that a notice of this type can open: an announcement for 公告, or else one on what the market talks about.
 std::string newestArticleFor (const service::Library& library, const std::string& noticeType)
 {
-    const auto subject = noticeType == "公告" ? market::Subject::announcement : market::Subject::focus;
+    const auto subject = noticeType == "公告" ? market::Subject::announcement : market::Subject::sectors;
     const auto newest = library.articles.latest (subject, 0, 1).articles;
     return newest.empty() ? std::string() : newest[0].id;
 }

@@ -22,7 +22,7 @@
 using namespace market;
 using namespace market_test;
 
-constexpr auto allSubjects = { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets };
+constexpr auto allSubjects = { Subject::news, Subject::announcement, Subject::research, Subject::sectors, Subject::markets };
 
 static std::string textOf (const Articles& articles, const Article& article)
 {
@@ -190,9 +190,9 @@ TEST_F (MarketArticles, SayWhatTheirFiguresSay)
 TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
 {
     using View = AnalystView;
-    const auto growth = [] (const View& view) { return view.periods[0].growth(); };
-    const auto former = [] (const View& view) { return view.periods[1].growth(); };
-    const auto ahead = [] (const View& view) { return view.periods[0].growth() - view.peers().medianGrowth; };
+    const auto growth = [] (const View& view) { return view.periods[0].profitGrowth(); };
+    const auto former = [] (const View& view) { return view.periods[1].profitGrowth(); };
+    const auto ahead = [] (const View& view) { return view.periods[0].profitGrowth() - view.peers().medianGrowth; };
     const struct { const char* claim; std::function<bool (const View&)> isSo; } claims[] {
         { "季度利润(提速|增速升至|增长加快)", [&] (const View& view) { return growth (view) > former (view) && former (view) > 0; } },
         { "季度利润(增速降至|增长放慢|仅增)", [&] (const View& view) { return growth (view) < former (view) && growth (view) > 0; } },
@@ -254,7 +254,7 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
             {
                 const bool isFall = (found[2] == "降" || found[2] == "跌") && thesis.find ("增速降") == std::string::npos;
                 const bool isYearSoFar = thesis.find ("上半年利润") != std::string::npos || thesis.find ("前三季度利润") != std::string::npos;
-                const double told = isYearSoFar ? view.yearToDate.growth() : growth (view);
+                const double told = isYearSoFar ? view.yearToDate.profitGrowth() : growth (view);
                 EXPECT_NEAR (std::stod (found[3]), std::abs (told), 0.51) << paper.title << " " << timeText (paper.time);
                 EXPECT_EQ (isFall, told < 0) << paper.title << " " << timeText (paper.time);
             }
@@ -280,7 +280,7 @@ TEST_F (MarketArticles, APaperKnowsWhatWasKnown)
             EXPECT_EQ (view.yearToDate.profit, report->supplement()->netProfit) << paper.title;
             EXPECT_EQ (view.yearToDate.income, report->supplement()->primeOperationIncome) << paper.title;
             EXPECT_EQ (view.yearToDate.changedSign(), std::isnan (report->profitGrowth)) << paper.title;
-            EXPECT_FALSE (std::abs (view.yearToDate.growth() - report->profitGrowth) > 0.01) << paper.title;
+            EXPECT_FALSE (std::abs (view.yearToDate.profitGrowth() - report->profitGrowth) > 0.01) << paper.title;
             EXPECT_NEAR (view.valuation().pe, quote.pe, 0.01) << paper.title;
             EXPECT_NEAR (view.valuation().pb, quote.pb, 0.01) << paper.title;
             std::string text;
@@ -345,7 +345,7 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
         for (const auto& paper : articles.between (Subject::research, exchange.now() - 40 * secondsPerDay, exchange.now()))
         {
             const AnalystView view (exchange, paper.code, paper.time);
-            if (! view.hasReport() || ! view.yearToDate.changedSign())
+            if (! view.hasFinancialReport() || ! view.yearToDate.changedSign())
                 continue;
             const auto text = textOf (articles, paper);
             expectClean (text);
@@ -651,7 +651,7 @@ TEST (Announcements, FitTheBusinessOfTheCompany)
 TEST_F (MarketArticles, ATitleSaysWhichSectorItIsAbout)
 {
     std::map<std::string, std::string> codes;
-    for (const auto& article : articles.latest (Subject::focus, 0, 200).articles)
+    for (const auto& article : articles.latest (Subject::sectors, 0, 200).articles)
         EXPECT_EQ (codes.emplace (article.title.substr (0, article.title.find ("板块")), article.code).first->second, article.code) << article.title;
 }
 
@@ -781,7 +781,7 @@ TEST_F (MarketArticles, AnEveningKnowsOneSumOfTheMarketsMoney)
 // Who looks in the morning finds what has happened since the opening, as the lists showed it at that time.
 TEST_F (MarketArticles, TellHowTheMorningGoes)
 {
-    const auto today = articles.latest ({ Subject::markets, Subject::focus }, 0, 2).articles;
+    const auto today = articles.latest ({ Subject::markets, Subject::sectors }, 0, 2).articles;
     for (const auto& article : today)
         EXPECT_EQ (beijingMidnight (article.time), exchange.currentDay()) << article.title;
 

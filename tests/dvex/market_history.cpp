@@ -686,7 +686,7 @@ TEST (MarketClock, WhatIsSaidOfTheMarketDoesntDependOnTheStart)
                                  && mainForceNet (before[i]) == mainForceNet (after[i])) << info.code << " " << dateText (before[i].time);
             }
         const Articles rewritten (later, 1);
-        for (const auto subject : { Subject::markets, Subject::focus })
+        for (const auto subject : { Subject::markets, Subject::sectors })
             for (const auto& article : written.between (subject, day, day + secondsPerDay))
             {
                 const auto same = rewritten.find (article.id);
