@@ -102,11 +102,12 @@ Browser::Browser (Settings chosen)
     listenToMainProgram();
 }
 
-// Tells the main program of the page's window, and carries out its messages from now on.
+// Carries out the messages of the main program until it ends, and tells it that the page's window is ready.
 void Browser::listenToMainProgram()
 {
+    const auto mainProgramEnded = [this] { if (! isClosing) gtk_main_quit(); };
+    mainProgram.listen ([this] (const std::string& message) { handleMessage (message); }, mainProgramEnded);
     mainProgram.setPageWindow (gtk_plug_get_id (GTK_PLUG (pageWindow)));
-    mainProgram.listen ([this] (const std::string& message) { handleMessage (message); }, [this] { if (! isClosing) gtk_main_quit(); });
     mainProgram.tell ("HWND");
 }
 
@@ -238,7 +239,7 @@ void Browser::perform (const BrowserAction& action)
         case BrowserAction::load:            return load (action.text, action.content);
         case BrowserAction::reload:          return webkit_web_view_reload (webView);
         case BrowserAction::goBack:          return goBackInHistory (action.number);
-        case BrowserAction::goBackAgain:     return webkit_web_view_go_to_back_forward_list_item (webView, formerPage);
+        case BrowserAction::goToFormerPage:  return webkit_web_view_go_to_back_forward_list_item (webView, formerPage);
         case BrowserAction::endPage:         return endPage();
         case BrowserAction::scroll:          return scrollTo (action.number);
     }
@@ -451,7 +452,7 @@ bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
     return true;
 }
 
-// Answers yes if a page asks whether to leave it. False: WebKit shows the dialog to the user, unless it blocks the next page.
+// Answers yes if a page asks whether to leave it. False: WebKit shows the dialog, and the page ends if this keeps the next one from loading.
 bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
     const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
@@ -490,7 +491,7 @@ bool Browser::pageCalled (WebKitUserMessage* message)
     return true;
 }
 
-// Loads a page again that has crashed. If a video filled the screen, WebKit can't do that again here, so the main program starts a new browser.
+// Loads a page again that has crashed. If a video filled the screen, this browser ends instead, and the main program starts a new one.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (fullScreenVideo.isOpen())
@@ -498,8 +499,7 @@ void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
         fullScreenVideo.close();
         return gtk_main_quit();
     }
-    const bool hasCrashed = reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API;
-    if (hasCrashed)
+    if (reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
         perform (navigation.pageCrashed (getAddress(), g_get_monotonic_time() / G_TIME_SPAN_SECOND));
 }
 

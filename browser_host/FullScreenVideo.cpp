@@ -121,7 +121,7 @@ void FullScreenVideo::windowStateChanged (GdkEventWindowState* event)
         leaveFullScreen();
 }
 
-// Moves the page back. The main program only hears of it when the video's window is gone, or that might keep the keyboard from it.
+// Moves the page back to its own window, and tells the main program once the video's window is gone from the screen.
 void FullScreenVideo::close()
 {
     if (! isOpen())
@@ -199,16 +199,16 @@ static bool hasBegunInMainProgram (const GdkEventButton& secondPress)
     return std::abs (secondPress.x_root - firstPress->x) < tolerance && std::abs (secondPress.y_root - firstPress->y) < tolerance;
 }
 
-// Whether this press ends a double click that began in another window.
+// Whether this press is the second one of a double click that began in another window.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
+    constexpr GtkWidget* windowOfMainProgram = nullptr;
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
-    const bool isFirstPress = ! isSoonAfter (lastPressTime, press.time);
-    lastPressTime = press.time;
-    if (isFirstPress)
-        ownWindowOfFirstPress = presentWindow;
+    if (! isSoonAfter (lastPressTime, press.time))
+        windowOfFirstPress = presentWindow;
     if (hasBegunInMainProgram (press))
-        ownWindowOfFirstPress = nullptr;
-    return ownWindowOfFirstPress != presentWindow;
+        windowOfFirstPress = windowOfMainProgram;
+    lastPressTime = press.time;
+    return windowOfFirstPress != presentWindow;
 }
 }

@@ -39,7 +39,7 @@ private:
     GtkWidget* videoWindow = nullptr;                    // while a video fills the screen
     bool hasWindowAppeared = false;
     gint64 openingTime = 0;                              // when the video's window was opened or appeared, in microseconds
-    const GtkWidget* ownWindowOfFirstPress = nullptr;       // where the latest double click began; null: in the main program
+    const GtkWidget* windowOfFirstPress = nullptr;       // where the latest double click began; null: in the main program
     guint32 lastPressTime = 0;
 };
 }

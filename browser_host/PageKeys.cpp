@@ -11,14 +11,12 @@ PageKeys::PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& p
     connect<&PageKeys::mouseReleased> (webView, "button-release-event", this);
 }
 
-// Gives a key to the page, or else uses it here. False: the key is left for a dialog of the page.
+// Offers a key to the page, and then to the program. False: neither has used it, and it is left for an open dialog.
 bool PageKeys::keyPressed (GdkEventKey* key)
 {
-    const bool isUsedByPage = mayPageGet (*key) && offerToPage (*key);
-    if (isUsedByPage || useOutsidePage (*key))
+    if (mayPageGet (*key) && offerToPage (*key))
         return true;
-    const bool isLeftForDialog = isDialogOpen();
-    return ! isLeftForDialog;
+    return useOutsidePage (*key) || ! isDialogOpen();
 }
 
 // Escape always leads back from a page that hangs or isn't the main program's own. Such a page doesn't get the key.
@@ -27,20 +25,19 @@ bool PageKeys::mayPageGet (const GdkEventKey& key) const
     return key.keyval != GDK_KEY_Escape || (! isForeignPageOnShow() && webkit_web_view_get_is_web_process_responsive (webView));
 }
 
-// Offers a key to the page. WebKit may miss a key that was just pressed, so that one is offered twice. False: the page has no use for the key.
+// Offers a key to the page, and a new key press once more if WebKit misses it. False: the page has no use for the key.
 bool PageKeys::offerToPage (GdkEventKey& key)
 {
-    auto* window = GTK_WINDOW (pageWindow);
-    bool isTaken = gtk_window_propagate_key_event (window, &key);
-    if (! isTaken && isJustPressed (key))
-        isTaken = gtk_window_propagate_key_event (window, &key);
+    bool isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
+    if (! isTaken && isNewKeyPress (key))
+        isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
     if (isTaken)
         lastTakenKeyTime = key.time;
     return isTaken;
 }
 
 // Whether the user has just pressed this key. Otherwise, WebKit gives it back because the page didn't use it.
-bool PageKeys::isJustPressed (const GdkEventKey& key) const
+bool PageKeys::isNewKeyPress (const GdkEventKey& key) const
 {
     const auto millisecondsSinceLastKey = static_cast<gint32> (key.time - lastTakenKeyTime);
     return key.time != GDK_CURRENT_TIME && millisecondsSinceLastKey > 0;
@@ -75,7 +72,7 @@ bool PageKeys::useOutsidePage (const GdkEventKey& key)
     return true;
 }
 
-// Tells the main program whether the user can type where he has clicked. The page gets a message, as a script would use up the click.
+// Asks the page whether the user can type where he has clicked, and tells the main program.
 void PageKeys::reportWhetherUserCanType()
 {
     const auto pageAnswered = [] (GObject* view, GAsyncResult* result, gpointer self)
@@ -87,17 +84,15 @@ void PageKeys::reportWhetherUserCanType()
         static_cast<PageKeys*> (self)->mainProgram.tell (canUserType ? "qzTyping" : "qzClicked");
         g_object_unref (answer);
     };
-    auto* question = webkit_user_message_new (typingMessage, nullptr);
-    webkit_web_view_send_message_to_page (webView, question, nullptr, pageAnswered, this);
+    webkit_web_view_send_message_to_page (webView, webkit_user_message_new (typingMessage, nullptr), nullptr, pageAnswered, this);
 }
 
-// Presses and releases a key in the page, such as Page Down. WebKit misses some keys, and gets these a second time.
+// Presses and releases a key in the page, which marks a link after Tab. If WebKit misses the key, it is pressed once more.
 void PageKeys::pressKey (unsigned keyValue, unsigned modifiers)
 {
     if (keyValue == GDK_KEY_Tab)
-        markLink();
-    const bool wasMissed = ! sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
-    if (wasMissed)
+        letPageMarkLink();
+    if (! sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers))
         sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
     sendKeyToPage (GDK_KEY_RELEASE, keyValue, modifiers);
 }
@@ -132,11 +127,10 @@ bool PageKeys::sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned mod
     return isAccepted;
 }
 
-// Makes the page believe that it has got or lost the keyboard focus. This isn't needed while it really has the focus.
+// Makes a page without the keyboard focus believe that it has got the focus, or lost it again.
 void PageKeys::pretendFocus (bool hasFocus)
 {
-    const bool hasRealFocus = gtk_window_has_toplevel_focus (GTK_WINDOW (pageWindow));
-    if (hasRealFocus)
+    if (gtk_window_has_toplevel_focus (GTK_WINDOW (pageWindow)))
         return;
     auto* event = gdk_event_new (GDK_FOCUS_CHANGE);
     g_set_object (&event->focus_change.window, gtk_widget_get_window (GTK_WIDGET (webView)));

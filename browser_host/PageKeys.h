@@ -17,13 +17,13 @@ public:
     std::function<bool()> isForeignPageOnShow;           // one that isn't the main program's
 
     void pressKey (unsigned keyValue, unsigned modifiers);
-    void markLink() { pretendFocus (true); }             // to which Tab leads; pages mark it only while they have the focus
+    void letPageMarkLink() { pretendFocus (true); }      // to which Tab leads; pages mark it only while they have the focus
     void unmarkLink() { pretendFocus (false); }
 
 private:
     bool keyPressed (GdkEventKey* key);
     bool isDialogOpen() const { return gtk_window_get_focus (GTK_WINDOW (pageWindow)) != GTK_WIDGET (webView); }         // it has the keyboard
-    bool mayPageGet (const GdkEventKey& key) const, isJustPressed (const GdkEventKey& key) const;
+    bool mayPageGet (const GdkEventKey& key) const, isNewKeyPress (const GdkEventKey& key) const;
     bool offerToPage (GdkEventKey& key), useOutsidePage (const GdkEventKey& key);
     // The click may have led to a field where the user can type. The page only knows after it has got the click, too.
     void mouseReleased (GdkEvent*) { callLater<&PageKeys::reportWhetherUserCanType> (this); }

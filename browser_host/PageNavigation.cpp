@@ -1,6 +1,7 @@
 #include "browser_host/PageNavigation.h"
 
 #include <cstring>
+#include <utility>
 
 namespace browser_host
 {
@@ -26,31 +27,27 @@ static std::string withoutStyleParameter (std::string address)
 // The address of the page alone, without the heading in it to which a link may lead.
 static std::string withoutHeading (const std::string& address) { return withoutStyleParameter (address.substr (0, address.find ('#'))); }
 
-// Opens a page for the main program. While the browser is still starting, the page has to wait.
+// Opens a page for the main program, at once or as soon as the browser has started.
 BrowserActions PageNavigation::open (const std::string& address, const std::string& content)
 {
     openedAddress = toInternalAddress (address);
     contentFromMainProgram = content;
     wantedPage = { openedAddress };
-    BrowserActions actions;
-    if (state != State::browserStarts)
-        actions = loadWantedPage();
-    actions.push_back (rememberStartPosition());
+    auto actions = state == State::browserStarts ? nothingToDo : loadWantedPage();
+    actions.push_back (resetScrollPositions());
     return actions;
 }
 
-// Remembers how far an opened page is to scroll down when it is complete, and tells the main program.
-BrowserAction PageNavigation::rememberStartPosition()
+// Forgets how far the user has scrolled in earlier pages, and tells the main program how far the opened page will be scrolled down.
+BrowserAction PageNavigation::resetScrollPositions()
 {
-    const int pixels = startPosition;
-    startPosition = 0;
-    scrollPositions.clear();
-    scrollPositions[withoutStyleParameter (openedAddress)] = pixels;
+    const int pixels = std::exchange (startPosition, 0);
+    scrollPositions = { { withoutStyleParameter (openedAddress), pixels } };
     restoresScrollPosition = pixels > 0;
     return tellScrollPosition (pixels);
 }
 
-// Loads the present page once more, and then scrolls to where the user was. If he is already leaving it, the next page loads instead.
+// Loads the page again that the user sees or is waiting for, and then scrolls to where he was in it.
 BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
 {
     if (state == State::browserStarts)
@@ -76,21 +73,21 @@ BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const s
 {
     if (isStillGoingBack (history))
         return nothingToDo;
-    const auto pageCount = countPagesBack (getPresentAddress (webKitAddress), history);
-    if (! pageCount.has_value())
+    const auto place = findPageToGoBackTo (getPresentAddress (webKitAddress), history);
+    if (! place.has_value())
         return { goBackInMainProgram() };
-    return goBackBy (*pageCount, history);
+    return goBackTo (*place, history);
 }
 
-// Goes back by some pages in the history, in which the latest page comes first. Then scrolls to where the user was.
-BrowserActions PageNavigation::goBackBy (size_t pageCount, const std::vector<std::string>& history)
+// Goes back to the page at this place in the history, and then scrolls to where the user was in it.
+BrowserActions PageNavigation::goBackTo (size_t place, const std::vector<std::string>& history)
 {
-    wantedPage = { .address = history[pageCount], .isFormerPage = true };
+    wantedPage = { .address = history[place], .isFormerPage = true };
     addressBeforeGoingBack = history.front();
     state = State::waitsForWantedPage;
     restoresScrollPosition = true;
-    auto actions = endForeignPage();
-    actions.push_back ({ .kind = BrowserAction::goBack, .number = static_cast<int> (pageCount) });
+    auto actions = keepForeignPageFromRedirecting();
+    actions.push_back ({ .kind = BrowserAction::goBack, .number = static_cast<int> (place) });
     return actions;
 }
 
@@ -101,19 +98,19 @@ bool PageNavigation::isStillGoingBack (const std::vector<std::string>& history) 
 }
 
 // Whether the user has gone on from the page that the main program opened, or is just following a link in it.
-bool PageNavigation::hasUserGoneOn (const std::string& presentAddress) const
+bool PageNavigation::hasLeftOpenedPage (const std::string& presentAddress) const
 {
     return isLinkLoading() || withoutHeading (presentAddress) != withoutHeading (openedAddress);
 }
 
-// Counts how many pages the user goes back in the history, in which the latest page comes first. Nothing: he can't go back.
-std::optional<size_t> PageNavigation::countPagesBack (const std::string& presentAddress, const std::vector<std::string>& history) const
+// Finds the place of the latest page in the history to which the user can go back. Nothing: there is none, or he hasn't left the opened page.
+std::optional<size_t> PageNavigation::findPageToGoBackTo (const std::string& presentAddress, const std::vector<std::string>& history) const
 {
-    if (! hasUserGoneOn (presentAddress))
+    if (! hasLeftOpenedPage (presentAddress))
         return std::nullopt;
-    for (size_t pageCount = 0; pageCount < history.size(); ++pageCount)
-        if (leadsBackTo (history[pageCount], presentAddress))
-            return pageCount;
+    for (size_t place = 0; place < history.size(); ++place)
+        if (leadsBackTo (history[place], presentAddress))
+            return place;
     return std::nullopt;
 }
 
@@ -139,7 +136,7 @@ std::string PageNavigation::getPresentAddress (const std::string& webKitAddress)
 }
 
 // Has the browser end the page on show if it is foreign. Such a page could lead elsewhere before the next one loads.
-BrowserActions PageNavigation::endForeignPage() { return kindOnShow == PageKind::foreign ? endPage() : nothingToDo; }
+BrowserActions PageNavigation::keepForeignPageFromRedirecting() { return kindOnShow == PageKind::foreign ? endPage() : nothingToDo; }
 
 // Has the browser end the page on show, which leaves the window blank.
 BrowserActions PageNavigation::endPage()
@@ -149,15 +146,15 @@ BrowserActions PageNavigation::endPage()
 }
 
 // Has the browser load the wanted page in place of the page on show.
-BrowserActions PageNavigation::loadWantedPage() { return join (endForeignPage(), requestWantedPage()); }
+BrowserActions PageNavigation::loadWantedPage() { return join (keepForeignPageFromRedirecting(), requestWantedPage()); }
 BrowserActions PageNavigation::endPageAndLoadWanted() { return join (endPage(), requestWantedPage()); }
 
-// Has the browser load the wanted page, or go back to it. If its address can't lead to a page, the user sees an error.
+// Has the browser load the wanted page, or go to it in the history if it is a former page. A wrong address leads to an error page.
 BrowserActions PageNavigation::requestWantedPage()
 {
     state = State::waitsForWantedPage;
     if (wantedPage.isFormerPage)
-        return { { BrowserAction::goBackAgain } };
+        return { { BrowserAction::goToFormerPage } };
     if (isWrittenByMainProgram())
         return { { .kind = BrowserAction::load, .text = wantedPage.address, .content = contentFromMainProgram } };
     if (! trustedPages.isPageAddress (wantedPage.address))
@@ -176,7 +173,7 @@ bool PageNavigation::isWantedPage (const std::string& address) const
 }
 
 // Whether to request the wanted page again because another page has come instead. If that comes twice, another attempt is useless.
-bool PageNavigation::shouldTryAgainAfter (const std::string& address)
+bool PageNavigation::shouldRetryWantedPageAfter (const std::string& address)
 {
     if (state != State::wantedPageLoads || isWantedPage (address))
         return false;
@@ -210,13 +207,13 @@ BrowserActions PageNavigation::loadBegan()
     return linkBegan();
 }
 
-// Notes that a link begins to load, and tells the main program, unless that is still waiting for the page with the link.
+// Notes that a link begins to load, and tells the main program if the page with the link was complete.
 BrowserActions PageNavigation::linkBegan()
 {
-    const bool isMainProgramWaiting = state != State::complete;
-    if (state == State::complete || state == State::partlyShown)
+    const bool wasPageComplete = state == State::complete;
+    if (wasPageComplete || state == State::partlyShown)
         state = State::linkLoads;
-    return isMainProgramWaiting ? nothingToDo : BrowserActions { tell ("OnLoadStart") };
+    return wasPageComplete ? BrowserActions { tell ("OnLoadStart") } : nothingToDo;
 }
 
 // Tells the main program that the wanted page begins to load. An empty page isn't worth a message.
@@ -226,17 +223,17 @@ BrowserActions PageNavigation::wantedPageBegan()
     return wantedPage.address == blankPage ? nothingToDo : BrowserActions { tell ("OnLoadStart") };
 }
 
-// Tells the main program that the user sees the wanted page. If another page has appeared instead, the wanted one is requested again.
+// Tells the main program as soon as a part of the wanted page is shown. If another page has appeared instead, the wanted one loads again.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
-    if (state == State::waitsForWantedPage)
+    if (! hasWantedPageBegun())
         return earlierPageAppeared();
     kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
     if (isStartOrErrorPage())
         return nothingToDo;
     if (kindOnShow == PageKind::blank)
         return blankPageAppeared();
-    if (shouldTryAgainAfter (address))
+    if (shouldRetryWantedPageAfter (address))
         return loadWantedPage();
     state = State::partlyShown;
     return { tell ("OnLoadShown") };
@@ -256,7 +253,7 @@ BrowserActions PageNavigation::blankPageAppeared()
     return nothingToDo;
 }
 
-// Loads the wanted page again if it was interrupted. After a second interruption, the page on show stays and counts as complete.
+// Loads the wanted page again if it was interrupted while another page is on show. After a second interruption, that page stays.
 BrowserActions PageNavigation::loadInterrupted()
 {
     if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
@@ -269,15 +266,15 @@ BrowserActions PageNavigation::loadInterrupted()
     return { tell ("OnLoadEnd") };
 }
 
-// Does what comes next when the browser has stopped loading. Mostly, the page on show is complete then.
+// Does what comes next when the browser has stopped loading, with or without success.
 BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
     if (state == State::browserStarts)
         return loadFirstPage();
-    if (isGoingBack())
+    if (hasGoneBackWithinPage())
         return stayOnSamePage();
     if (state == State::wantedPageLoads)
-        return waitForNextAttempt();
+        return wantedPageDidNotAppear();
     if (state == State::linkLoads || state == State::partlyShown)
         return finishPage (address);
     return nothingToDo;
@@ -298,11 +295,11 @@ BrowserActions PageNavigation::stayOnSamePage()
     return nothingToDo;
 }
 
-// Waits until the browser tries again to load the wanted page. Meanwhile, the user may go back further.
-BrowserActions PageNavigation::waitForNextAttempt()
+// Waits for the wanted page after an attempt to load it has failed. The user can go back instead.
+BrowserActions PageNavigation::wantedPageDidNotAppear()
 {
     state = State::waitsForWantedPage;
-    letUserGoBackFurther();
+    letUserGoBack();
     return nothingToDo;
 }
 
@@ -319,12 +316,12 @@ BrowserActions PageNavigation::finishPage (const std::string& address)
     return actions;
 }
 
-// Tells the user that a page can't be loaded. If it isn't the wanted page, that one is requested again.
+// Shows an error instead of a page that can't be loaded, unless the user has left it or the wanted page is worth another attempt.
 BrowserActions PageNavigation::loadFailed (const std::string& address)
 {
     if (isStartOrErrorPage() || hasUserLeft (address))
         return nothingToDo;
-    if (shouldTryAgainAfter (address))
+    if (shouldRetryWantedPageAfter (address))
         return loadWantedPage();
     return showErrorPage (address);
 }

@@ -19,7 +19,7 @@ struct BrowserAction
         load,                                            // the page at the address `text`, or `content` as if it came from there
         reload,                                          // the page on show
         goBack,                                          // to the page that stands `number` places behind in the history
-        goBackAgain,                                     // to the same page as the last time
+        goToFormerPage,                                  // to the same page as the last time
         endPage,                                         // the process of the page on show, with all dialogs of the page
         scroll                                           // the page on show `number` pixels down
     };
@@ -73,25 +73,27 @@ private:
 
     bool isUserLeaving() const { return state == State::waitsForWantedPage || state == State::wantedPageLoads; }
     bool hasUserLeft (const std::string& address) const { return state == State::waitsForWantedPage && address != wantedPage.address; }
+    bool hasWantedPageBegun() const { return state != State::waitsForWantedPage; }
     bool isStartOrErrorPage() const { return state == State::browserStarts || state == State::failed; }
     bool isGoingBack() const { return state == State::waitsForWantedPage && wantedPage.isFormerPage; }
+    bool hasGoneBackWithinPage() const { return isGoingBack(); }         // when loading has ended without having begun
     bool isLinkLoading() const { return state == State::linkLoads && kindOnShow == PageKind::trusted; }
     bool canReload() const { return state == State::complete && kindOnShow == PageKind::trusted; }
     bool isOwnPage (const std::string& address) const { return trustedPages.isTrusted (address) || address == errorPage; }
     bool isWrittenByMainProgram() const { return wantedPage.address == openedAddress && ! contentFromMainProgram.empty(); }
-    BrowserAction rememberStartPosition();
-    void letUserGoBackFurther() { addressBeforeGoingBack.clear(); }
-    BrowserActions goBackBy (size_t pageCount, const std::vector<std::string>& history);
+    BrowserAction resetScrollPositions();
+    void letUserGoBack() { addressBeforeGoingBack.clear(); }
+    BrowserActions goBackTo (size_t place, const std::vector<std::string>& history);
     bool isStillGoingBack (const std::vector<std::string>& history) const;
-    std::optional<size_t> countPagesBack (const std::string& presentAddress, const std::vector<std::string>& history) const;
+    std::optional<size_t> findPageToGoBackTo (const std::string& presentAddress, const std::vector<std::string>& history) const;
     bool leadsBackTo (const std::string& address, const std::string& presentAddress) const;
     bool mayReturnTo (const std::string& address) const, isWantedPage (const std::string& address) const;
     std::string getPresentAddress (const std::string& webKitAddress) const;
-    BrowserActions endForeignPage(), endPage(), requestWantedPage(), loadWantedPage(), endPageAndLoadWanted();
-    bool hasUserGoneOn (const std::string& presentAddress) const, shouldTryAgainAfter (const std::string& address);
+    BrowserActions keepForeignPageFromRedirecting(), endPage(), requestWantedPage(), loadWantedPage(), endPageAndLoadWanted();
+    bool hasLeftOpenedPage (const std::string& presentAddress) const, shouldRetryWantedPageAfter (const std::string& address);
     BrowserActions showErrorPage (const std::string& address), finishPage (const std::string& address);
     BrowserActions wantedPageBegan(), linkBegan(), earlierPageAppeared(), blankPageAppeared();
-    BrowserActions loadFirstPage(), stayOnSamePage(), waitForNextAttempt();
+    BrowserActions loadFirstPage(), stayOnSamePage(), wantedPageDidNotAppear();
 
     const TrustedPages& trustedPages;
     State state = State::browserStarts;

@@ -231,7 +231,7 @@ void addFunction (JSCContext* context, JSCValue* object, const PageFunctionCall&
     jsc_value_object_set_property (object, name, function.get());
 }
 
-// Gives a new page the object qzClient. The page itself tells its address, because WebKit may already name the page that comes next.
+// Gives a new page the JavaScript functions that it expects of this program.
 void addPageObject (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* frame, gpointer)
 {
     const ScriptContext context (webkit_frame_get_js_context_for_script_world (frame, world));

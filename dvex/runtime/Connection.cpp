@@ -67,12 +67,12 @@ void Connection::connectIfPossible()
 }
 
 // Makes an object that starts a task as soon as nobody holds it any more.
-static std::shared_ptr<void> startWhenReleased (Executor& executor, const Executor::Task& task)
+static std::shared_ptr<void> startWhenNobodyHoldsIt (Executor& executor, const Executor::Task& task)
 {
     return { nullptr, [&executor, task] (void*) { executor.post (task); } };
 }
 
-// Connects to the simulated servers if they can still be reached, and tells all registrations.
+// Connects to the simulated servers if they can still be reached, and sends the program new data.
 void Connection::finishConnecting()
 {
     std::lock_guard lock (mutex);
@@ -84,14 +84,13 @@ void Connection::finishConnecting()
     sendNewData();
 }
 
-// Has all registrations send new data over a new connection. When the last one has sent them, the monitors hear of the connection.
+// Sends new data to all registered callbacks, and then tells the monitors that the connection has returned.
 void Connection::sendNewData()
 {
     const uint64_t connection = presentConnection;
-    auto heldUntilSent = startWhenReleased (executor, [this, connection] { tellMonitorsOf (connection); });
+    const auto heldUntilSent = startWhenNobodyHoldsIt (executor, [this, connection] { tellMonitorsOf (connection); });
     for (const auto& registration : registrations.all())
         registration->connectionReturned (heldUntilSent);
-    heldUntilSent.reset();
 }
 
 // Monitors hear that the connection has returned, unless it was lost again since.

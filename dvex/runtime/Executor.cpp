@@ -91,7 +91,7 @@ void Executor::State::wakeTimerThread()
         wakeOneThread();
 }
 
-// Runs tasks on one thread until the executor is stopped.
+// Runs tasks on each thread of the executor. Idle threads sleep, one of them only until the next delayed task is due.
 void Executor::State::runTasks()
 {
     isThreadOfExecutor = true;

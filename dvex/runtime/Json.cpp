@@ -101,7 +101,7 @@ static bool areElementsLike (const rapidjson::Value& array, const rapidjson::Val
     return example.Empty() || std::all_of (array.Begin(), array.End(), [&] (const auto& element) { return isLike (element, example[0]); });
 }
 
-// Whether a value is built like an example, with values of the same types.
+// Whether a value is built like an example, and can be read in the same way. A number can also be read as a text.
 bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
 {
     if (example.IsObject())

@@ -81,22 +81,26 @@ void Registration::endCall()
     callEnded.notify_all();
 }
 
-// Closes the registration: its callback is destroyed as soon as it isn't running any more, and the steps that haven't begun are dropped.
-// These are destroyed without the lock, because what they hold may use this registration.
+// Lets nothing call the callback any more, and destroys it as soon as it isn't running.
 void Registration::close()
 {
-    std::unique_lock lock (mutex);
-    closed = true;
-    auto remainingSteps = std::exchange (steps, {});
-    const bool isCalledByCallback = callingThread == std::this_thread::get_id();
-    lock.unlock();
-    if (isCalledByCallback)
+    cancelSteps();
+    if (isCalledByCallback())
         destroysCallbackAfterCall = true;
     else
     {
         waitForEndOfCall();
         destroyCallback();
     }
-    remainingSteps.clear();
+}
+
+// Lets no further step begin. Those that wait are destroyed without the lock, because they may use this registration then.
+void Registration::cancelSteps()
+{
+    std::unique_lock lock (mutex);
+    closed = true;
+    auto cancelledSteps = std::exchange (steps, {});
+    lock.unlock();
+    cancelledSteps.clear();
 }
 }

@@ -44,7 +44,8 @@ protected:
     Executor& executor;
 
 private:
-    void startNextStep(), runNextStep(), endCall();
+    void startNextStep(), runNextStep(), endCall(), cancelSteps();
+    bool isCalledByCallback() { std::lock_guard lock (mutex); return callingThread == std::this_thread::get_id(); }
     void waitForEndOfCall() { std::unique_lock lock (mutex); callEnded.wait (lock, [this] { return ! callingThread.has_value(); }); }
     std::function<void()> takeNextStep();
     bool beginCall();

@@ -93,7 +93,7 @@ void Registrations::checkAllEachSecond()
         checkAfterOneSecond();
 }
 
-// Has all registrations that haven't ended send their new data. Urgent data needn't wait for the usual pause between two sendings.
+// Checks all registrations that haven't ended for new data. Urgent data is sent without the usual pause.
 void Registrations::checkAll (bool isUrgent)
 {
     for (const auto& registration : all())

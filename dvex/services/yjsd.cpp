@@ -57,14 +57,15 @@ std::string newKey (const Combinations& combinations)
 // Tells the user's devices that one of his combinations was added, changed or deleted.
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
 {
-    const auto folder = "/" + userId + "/YiJianSanDiao", path = folder + "/" + combination.key;
+    const auto& timeOfAdding = combination.key;
+    const auto parentNode = "/" + userId + "/YiJianSanDiao", node = parentNode + "/" + combination.key;
     std::string message;
     if (event == NodeEvent::created)
-        message = nodeMessage (folder, json::Object { { combination.key, recordOf (combination) } }.text(), event);
+        message = nodeMessage (parentNode, json::Object { { combination.key, recordOf (combination) } }.text(), event);
     else if (event == NodeEvent::changed)
-        message = nodeMessage (path, recordOf (combination).add ("addTime", combination.key).text(), event);
+        message = nodeMessage (node, recordOf (combination).add ("addTime", timeOfAdding).text(), event);
     else
-        message = nodeMessage (path, "", event);
+        message = nodeMessage (node, "", event);
     changes.pushToSubscribers ({ userId }, message);
 }
 
@@ -158,16 +159,16 @@ std::vector<std::string> membersOf (const market::Exchange& exchange, const std:
 }
 
 // The shares in these blocks that lately gave all of the signals. "ST" in a name warns that the share may lose its listing.
-std::vector<std::string> findShares (Library& library, const std::string& blockIds, const std::vector<market::SignalSet>& signals, bool excludeST)
+std::vector<std::string> findShares (Library& library, const std::string& blockIds, const std::string& encodedSignals, bool excludeST)
 {
-    const auto lastUpdate = Pool::find ("yijiansandiao")->updateTime (library);
-    const auto recentSignals = RecentSignals::at (library, lastUpdate);
+    const auto timeOfLatestSignals = Pool::find ("yijiansandiao")->updateTime (library);
+    const auto gaveAllSignals = signalCondition (library, timeOfLatestSignals, encodedSignals);
     auto codes = membersOf (library.exchange, blockIds);
     std::erase_if (codes, [&] (const std::string& code)
     {
         const auto* share = library.exchange.find (code);
         const bool isExcluded = share == nullptr || (excludeST && share->name.find ("ST") != std::string::npos);
-        return isExcluded || ! std::ranges::all_of (signals, [&] (auto signal) { return recentSignals->gaveSignal (code, signal); });
+        return isExcluded || ! gaveAllSignals (code);
     });
     return codes;
 }
@@ -228,12 +229,13 @@ void oneKeyCombinations::rename (const std::string& userId, const std::string& k
 }
 
 // Answers with up to `count` shares of these blocks that gave all of the signals lately. `first` is the number of the first, counted from 1.
-void oneKeyCombinations::getResult (const std::string& blockIds, const std::string& signals, bool excludeST, JsonCallback callback,
+void oneKeyCombinations::getResult (const std::string& blockIds, const std::string& encodedSignals, bool excludeST, JsonCallback callback,
                                     unsigned first, unsigned count)
 {
-    answer ("yjsd::getResult", { blockIds, runtime::decoded (signals), excludeST ? "excludeST" : "" }, std::move (callback), [=] (Library& library)
+    const Arguments recordedArguments { blockIds, runtime::decoded (encodedSignals), excludeST ? "excludeST" : "" };
+    answer ("yjsd::getResult", recordedArguments, std::move (callback), [=] (Library& library)
     {
-        const auto codes = findShares (library, blockIds, readSignals (signals), excludeST);
+        const auto codes = findShares (library, blockIds, encodedSignals, excludeST);
         const auto skippedCount = std::max (1u, first) - 1;
         json::Array list;
         for (const auto& code : codes | std::views::drop (skippedCount) | std::views::take (count))

@@ -57,15 +57,13 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Answers with all limit-ups of today. Only a first answer is noted: after others, the next push would leave out what was new in them.
+    // Answers with all limit-ups of today. The program gets later ones without asking again.
     void answer (const char* request, JsonCallback callback)
     {
         service::answer (request, {}, std::move (callback), [this] (service::Library& library)
         {
             const auto today = library.limitUps.today();
-            const std::lock_guard lock (mutex);
-            if (checkedDay == nullptr)
-                checkedDay = today;
+            beginPushesAfter (today);
             return service::numbered (findAll (*today)).text();
         });
     }
@@ -93,6 +91,9 @@ private:
         if (! records.empty())
             feed.pushToSubscribers ({}, service::nodeMessage (path, service::numbered (records).text()));
     }
+
+    // Has the first push leave out the limit-ups that the program knows already.
+    void beginPushesAfter (const std::shared_ptr<const Day>& day) { const std::lock_guard lock (mutex); if (! checkedDay) checkedDay = day; }
 
     std::shared_ptr<const Day> replaceCheckedDay (const std::shared_ptr<const Day>& day)
     {

@@ -139,9 +139,9 @@ void cloudWatchLists::remove (const std::string& userId, const std::string& list
 // Renames a watch list of the user, unless another of his lists has the new name.
 void cloudWatchLists::rename (const std::string& userId, const std::string& encodedNewName, const std::string& encodedOldName, JsonCallback callback)
 {
-    const auto oldName = runtime::decoded (encodedOldName);
+    const auto newName = runtime::decoded (encodedNewName), oldName = runtime::decoded (encodedOldName);
     changeWatchLists ("zxg::rename", { userId, encodedNewName, encodedOldName }, std::move (callback),
-                      [oldName] (WatchLists& lists, const std::string& newName)
+                      [newName, oldName] (WatchLists& lists, const std::string&)
     {
         const auto list = find (lists, oldName);
         if (list == lists.end())
@@ -153,11 +153,11 @@ void cloudWatchLists::rename (const std::string& userId, const std::string& enco
     });
 }
 
-// Gives a watch list of the user other codes. If he has no list of this name, he gets one.
+// Replaces the codes in a watch list of the user. If he has no list of this name, he gets one.
 void cloudWatchLists::replace (const std::string& userId, const std::string& list, const std::vector<std::string>& codes, JsonCallback callback)
 {
-    changeWatchLists ("zxg::replace", { userId, list, runtime::joined (codes, ",") }, std::move (callback),
-                      [codes] (WatchLists& lists, const std::string& name)
+    const runtime::Arguments recordedArguments { userId, list, runtime::joined (codes, ",") };
+    changeWatchLists ("zxg::replace", recordedArguments, std::move (callback), [codes] (WatchLists& lists, const std::string& name)
     {
         findOrAdd (lists, name).codes = codes;
         return successAnswer();
