@@ -350,7 +350,7 @@ void Reporter::describePeers (const v1::stBlock& industry)
     const auto own = std::ranges::find (peers, security.code, &Quote::code);
     if (own == peers.end())
         return;
-    if (session.isOver())
+    if (session.isDayOver())
         setText ("turnover", percentText (own->turnover));               // the part of its shares that changed hands on the day
     if (peers.size() < 4)                                // too few for a rank
         return;
@@ -360,7 +360,7 @@ void Reporter::describePeers (const v1::stBlock& industry)
     setText ("risingPeers", std::to_string (rising));
     setText ("rank", std::to_string (stronger + 1));
     compareWithMarket();
-    if (session.isOver())
+    if (session.isDayOver())
         compareWithIndustry (industry);
     addExhibit ("peers", tableOfPeers (industry, peers));
 }
@@ -372,7 +372,7 @@ Exhibit Reporter::tableOfPeers (const v1::stBlock& industry, std::span<const Quo
     for (const auto& share : strongestFirst)
         if (shown.size() < longestList || share.code == security.code)
             shown.push_back (share);
-    const auto time = dayText (session.day) + (session.isOver() ? "" : " " + clockText (article.time));
+    const auto time = dayText (session.day) + (session.isDayOver() ? "" : " " + clockText (article.time));
     return tableOf (industryText (industry.name) + "涨跌幅 " + time, shown);
 }
 

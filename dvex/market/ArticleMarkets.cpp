@@ -245,7 +245,7 @@ void Reporter::describeIndex()
 void Reporter::describeReportedIndices()
 {
     Exhibit table { .title = "主要指数", .columns = { "名称", "开盘", "涨跌幅" } };
-    if (session.isOver())
+    if (session.isDayOver())
         table.columns = { "名称", "收盘", "涨跌幅", "成交额" };
     std::vector<Quote> indices;
     for (const auto* code : reportedIndices)
@@ -256,7 +256,7 @@ void Reporter::describeReportedIndices()
             continue;
         indices.push_back ({ .code = code, .name = index.name, .change = trade.change });
         table.rows.push_back ({ code, { { index.name }, { fixedText (trade.price, 2) }, changeCell (trade.change) } });
-        if (session.isOver())
+        if (session.isDayOver())
             table.rows.back().cells.push_back (moneyCell (trade.amount));
     }
     addExhibit ("indices", std::move (table));

@@ -145,9 +145,9 @@ void Reporter::describeTrend()
     setFlag ("highest", trend->isHighest);
     setFlag ("lowest", trend->isLowest);
     describeDaysAtLimit();
-    if (session.isOver())
+    if (session.isDayOver())
         describeStreak();
-    if (session.isOver() && session.amount > 0)
+    if (session.isDayOver() && session.amount > 0)
         compareAmounts();
     addExhibit ("line", chartOfCloses());
 }

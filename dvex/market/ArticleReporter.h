@@ -81,11 +81,11 @@ private:
     bool isAboutSector() const { return article.subject == Subject::sectors; }
     bool isPriceDescribed() const { return trend.has_value(); }
     bool isAboutOpening() const { return session.state == TradeAt::State::onlyOpeningKnown && ! isOnWholeMarket(); }
-    bool isAboutClose() const { return session.isOver() && kind != ArticleKind::sectorDuringTrade; }
+    bool isAboutClose() const { return session.isDayOver() && kind != ArticleKind::sectorDuringTrade; }
     std::string moveOrOpeningText (double percent) const { return isAboutOpening() ? openingText (percent) : moveText (percent); }
     unsigned businesses() const;
     // Shares whose last days the exchange makes up anew at each start are only named in articles of their own.
-    bool mayBeNamed (const std::string& code) const { return code == security.code || ! exchange.hasStagedDays (code); }
+    bool mayBeNamed (const std::string& code) const { return code == security.code || ! exchange.showsRareEvent (code); }
     int64_t timeOfSession() const { return kind == ArticleKind::sectorDuringTrade ? today : article.time; }
     int64_t timeOfPrices() const { return isAboutOpening() || isAboutClose() ? session.day + clock_times::afterHoursEnd : article.time; }
     Quote quoteOf (const std::string& code, const SharePrices& prices) const;

@@ -106,6 +106,7 @@ public:
     uint64_t seedOf (const Share& share) const { return seedFor (share.key); }
 
     const FixedHistory& fixedHistory() const { return files; }
+    bool   hasOnlyFinishedDays (const Share& share) const { return isFromFile (share); }
     bool   isFromFile (const Share& share) const { return files.fixedBarsOf (share.info->code) != nullptr; }     // all its days are
 
     const int programStartDay;                                   // when something happens to the demo shares

@@ -676,7 +676,7 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
 }
 
 // The same simulated day after a user has traded. Later prices go on from his.
-DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) const
+DayPath DayPath::addTradeAndUpdateBar (Progress now, int price, int64_t lots, DayBar& bar) const
 {
     const auto trades = addManualTrade (*this, now, price, lots);
     const int priceWithoutTrade = minutes[at (now.minute)].last;

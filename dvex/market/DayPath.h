@@ -76,7 +76,7 @@ public:
     DayPath() = default;
     DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& market, Kind kind);
     static DayPath fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t seed);
-    DayPath withTrade (Progress now, int price, int64_t lots, DayBar& bar) const;
+    DayPath addTradeAndUpdateBar (Progress now, int price, int64_t lots, DayBar& bar) const;
 
     const Minute& operator[] (int minute) const { return minutes[static_cast<size_t> (minute)]; }
     PathView view() const { return { minutes.data(), 0, seed, minutesWithManualTrade.empty() ? nullptr : &minutesWithManualTrade }; }

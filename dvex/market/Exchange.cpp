@@ -211,7 +211,7 @@ bool Exchange::isTrading (int64_t time) const
 
 const std::vector<v1::ObjInfo>& Exchange::securities() const { return inside->directory.securities(); }
 const v1::ObjInfo* Exchange::find (std::string_view code) const { return inside->directory.find (code); }
-bool Exchange::hasStagedDays (const std::string& code) const { return inside->isTrueOf (code, &Share::hasStagedDays); }
+bool Exchange::showsRareEvent (const std::string& code) const { return inside->isTrueOf (code, &Share::hasStagedDays); }
 bool Exchange::hasResearch (const std::string& code) const { return inside->isTrueOf (code, &Share::hasResearch); }
 bool Exchange::isReal (const std::string& code) const { return inside->isTrueOf (code, &Share::isReal); }
 std::string_view   Exchange::initialsOf (const std::string& code) const { return inside->directory.initialsOf (code); }

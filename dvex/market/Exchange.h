@@ -87,7 +87,7 @@ public:
     // --- securities and blocks. The references live as long as the exchange.
     const std::vector<v1::ObjInfo>& securities() const;                   // shares, indices and sector blocks
     const v1::ObjInfo* find (std::string_view code) const;                // case does not matter; null: unknown
-    bool hasStagedDays (const std::string& code) const;                   // its last days depend on the day of the start: no sum counts them
+    bool showsRareEvent (const std::string& code) const;                  // its last days depend on the day of the start: no sum counts them
     bool hasResearch (const std::string& code) const;                     // houses write about it: more than one company in three
     bool isReal (const std::string& code) const;                          // a company of that name exists: nothing that could harm it may be made up
     std::string_view   initialsOf (const std::string& code) const;        // "PFYX"

@@ -13,6 +13,7 @@ namespace market
 constexpr uint64_t tradesOfDay = 0x70, flowsOfDay = 0x71, walkOfMarket = 0x5a9e;           // subjects of random numbers
 
 static int latestMinute (Progress now) { return std::min (now.minute, tradingMinutesPerDay - 1); }        // the running one, or the last
+static bool publishesReports (const Share& share) { return ! share.isBShare(); }
 static int secondsIntoMinute (Progress now) { return 60 * now.slots / slotsPerMinute; }
 
 // Estimates the price some minutes ago. It lies between the last price of that minute and the last price of the minute before.
@@ -23,7 +24,6 @@ static int priceMinutesAgo (int minutesAgo, const PathView& minutes, Progress no
     return priceBefore + (lastPrice - priceBefore) * secondsIntoMinute (now) / 60;
 }
 
-// What is kept of a share for its present day.
 struct ShareDays::State
 {
     std::mutex mutex;
@@ -38,19 +38,17 @@ struct ShareDays::State
     std::array<Minute, minutesKeptBefore + minutesKeptAhead> keptMinutes;
     int        firstKeptMinute = 0, endOfKeptMinutes = 0;
 
-    struct { int nextMinute = 0, minuteOfLatestTrade = -1, lastPrice = 0, high = 0, low = 0; int64_t lots = 0, amount = 0; } finished;
-    struct { int nextMinute = 0; int64_t count = 0; } slotsWithTrade;
-    FlowsByMinute flows;                                 // up to the end of the running minute
+    struct { int nextMinute = 0, nextMinuteToCount = 0, minuteOfLatestTrade = -1; ShareSnapshot sums; } finishedMinutes;
+    FlowsByMinute flowsToEndOfMinute;                    // of the running one
     int        minuteOfLoadedTrades = -1;
     SlotTrades loadedTrades;
     struct LatestTrade { int minute = -1; int64_t lots = 0, time = 0; } latestTrade;     // found only when it is asked for
 
-    // Sets all sums of the day back to the opening.
+    // Drops all sums of the day's trade, so that they are counted anew from the opening.
     void resetSums()
     {
-        finished = {};
-        slotsWithTrade = {};
-        flows = flowsAtOpening;
+        finishedMinutes = {};
+        flowsToEndOfMinute = flowsAtOpening;
         minuteOfLoadedTrades = -1;
         latestTrade = {};
     }
@@ -58,46 +56,47 @@ struct ShareDays::State
     // Adds the minutes that have ended since the last call to the day's sums.
     void addFinishedMinutes (const PathView& minutes, int runningMinute)
     {
-        for (; finished.nextMinute < runningMinute; ++finished.nextMinute)
+        for (; finishedMinutes.nextMinute < runningMinute; ++finishedMinutes.nextMinute)
         {
-            const auto& minute = minutes[finished.nextMinute];
-            finished.lastPrice = minute.last;
+            const auto& minute = minutes[finishedMinutes.nextMinute];
+            auto& sums = finishedMinutes.sums;
+            sums.last = minute.last;
             if (minute.lots == 0)
                 continue;
-            finished.minuteOfLatestTrade = finished.nextMinute;
-            finished.high = std::max (finished.high, minute.high);
-            finished.low = finished.low == 0 ? minute.low : std::min (finished.low, minute.low);
-            finished.lots += minute.lots;
-            finished.amount += minute.amount;
+            finishedMinutes.minuteOfLatestTrade = finishedMinutes.nextMinute;
+            sums.high = std::max (sums.high, minute.high);
+            sums.low = sums.low == 0 ? minute.low : std::min (sums.low, minute.low);
+            sums.lots += minute.lots;
+            sums.amount += minute.amount;
         }
     }
 
     // Counts the trades in the minutes that have ended since the last call.
     void countNewTrades (const PathView& minutes, int runningMinute)
     {
-        for (; slotsWithTrade.nextMinute < runningMinute; ++slotsWithTrade.nextMinute)
-            slotsWithTrade.count += minutes.countSlotsWithTrade (slotsWithTrade.nextMinute);
+        for (int& minute = finishedMinutes.nextMinuteToCount; minute < runningMinute; ++minute)
+            finishedMinutes.sums.slotsWithTrade += minutes.countSlotsWithTrade (minute);
     }
 
     // The first minute that the sums of the day still lack, or the minute five minutes ago if that is earlier.
     int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
     {
         const int fiveMinutesAgo = std::max (0, runningMinute - 5);
-        int first = std::min (fiveMinutesAgo, finished.nextMinute);
+        int first = std::min (fiveMinutesAgo, finishedMinutes.nextMinute);
         if (withFlows)
-            first = std::min (first, flows.nextMinute());
+            first = std::min (first, flowsToEndOfMinute.nextMinute());
         if (withTradeCount)
-            first = std::min (first, slotsWithTrade.nextMinute);
+            first = std::min (first, finishedMinutes.nextMinuteToCount);
         return first;
     }
 
     // The prices of the share now and some minutes ago, and what was traded today so far.
-    ShareSnapshot tradeUntil (Progress now, const PathView& minutes)
+    ShareSnapshot snapshotAt (Progress now, const PathView& minutes)
     {
         addFinishedMinutes (minutes, now.minute);
-        ShareSnapshot snapshot { .open = openingPrice(), .high = finished.high, .low = finished.low, .last = finished.lastPrice,
-                                 .priceOfWaitingOrder = finished.lastPrice, .lots = finished.lots, .amount = finished.amount,
-                                 .slotsWithTrade = slotsWithTrade.count };
+        ShareSnapshot snapshot = finishedMinutes.sums;
+        snapshot.open = openingPrice();
+        snapshot.priceOfWaitingOrder = snapshot.last;
         if (now < wholeDay && now.slots > 0)
             addRunningMinute (minutes, now, snapshot);
         snapshot.opened = snapshot.lots > 0;
@@ -133,20 +132,20 @@ struct ShareDays::State
         const auto latest = findLatestTrade (now.minute, tradesSoFar);
         snapshot.lastLots = latest.lots;
         snapshot.lastTime = latest.time;
-        snapshot.priceOfWaitingOrder = nextPrice (now.slots, snapshot.last);
+        snapshot.priceOfWaitingOrder = findPriceOfWaitingOrder (now.slots, snapshot.last);
     }
 
-    // Finds the size and the time of the latest trade in a minute, if there was any.
-    LatestTrade findLatestTrade (int minute, std::span<const SlotTrade> trades) const
+    // Finds the size and the time of the latest trade in a minute, if there was any. The first slot of three seconds has the number 1.
+    LatestTrade findLatestTrade (int minute, std::span<const SlotTrade> slots) const
     {
-        for (; ! trades.empty(); trades = trades.first (trades.size() - 1))
-            if (trades.back().hasTrade())
-                return { minute, trades.back().lots, slotTime (midnightOf (facts.bar.day), minute, static_cast<int> (trades.size())) };
+        for (size_t number = slots.size(); number > 0; --number)
+            if (const auto& slot = slots[number - 1]; slot.hasTrade())
+                return { minute, slot.lots, slotTime (midnightOf (facts.bar.day), minute, static_cast<int> (number)) };
         return {};
     }
 
-    // The price of the next simulated trade in the running minute, or the last price if there is none.
-    int nextPrice (int slotsSoFar, int lastPrice) const
+    // The price of the order that will be traded next in the running minute, or the last price if there is none.
+    int findPriceOfWaitingOrder (int slotsSoFar, int lastPrice) const
     {
         const auto nextTrade = std::ranges::find_if (loadedTrades.begin() + slotsSoFar, loadedTrades.end(), &SlotTrade::hasTrade);
         return nextTrade != loadedTrades.end() ? nextTrade->lastPrice : lastPrice;
@@ -155,45 +154,45 @@ struct ShareDays::State
     // Adds to a snapshot how much money large and small orders have moved today so far.
     void addFlows (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        for (int minute = flows.nextMinute(); minute <= latestMinute (now); ++minute)
-            flows.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
-        snapshot.flows = flows.soFar();
-        snapshot.bought = flows.lotsBoughtSoFar();
+        for (int minute = flowsToEndOfMinute.nextMinute(); minute <= latestMinute (now); ++minute)
+            flowsToEndOfMinute.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
+        snapshot.flows = flowsToEndOfMinute.soFar();
+        snapshot.bought = flowsToEndOfMinute.lotsBoughtSoFar();
         if (now < wholeDay)
-            removeTradeToCome (minutes[now.minute], snapshot);
+            removeRestOfMinute (minutes[now.minute], snapshot);
     }
 
-    // Removes what is still to be traded in the running minute from the money flows of a snapshot.
-    void removeTradeToCome (const Minute& wholeMinute, ShareSnapshot& snapshot) const
+    // Takes what is still to be traded in the running minute off the money flows of a snapshot, which contain the whole minute.
+    void removeRestOfMinute (const Minute& minute, ShareSnapshot& snapshot) const
     {
-        const auto amountSoFar = snapshot.amount - finished.amount, lotsSoFar = snapshot.lots - finished.lots;
-        const auto lotsBought = flows.lotsBoughtInLatestMinute();
-        snapshot.flows -= flows.ofLatestMinute();
-        snapshot.flows += scaledFlows (flows.ofLatestMinute(), amountSoFar, wholeMinute.amount);
-        if (wholeMinute.lots > 0)
-            snapshot.bought -= lotsBought - lotsBought * lotsSoFar / wholeMinute.lots;
+        const auto amountSoFar = snapshot.amount - finishedMinutes.sums.amount, lotsSoFar = snapshot.lots - finishedMinutes.sums.lots;
+        const auto boughtInMinute = flowsToEndOfMinute.lotsBoughtInLatestMinute();
+        snapshot.flows -= flowsToEndOfMinute.ofLatestMinute();
+        snapshot.flows += scaledFlows (flowsToEndOfMinute.ofLatestMinute(), amountSoFar, minute.amount);
+        if (minute.lots > 0)
+            snapshot.bought -= boughtInMinute - boughtInMinute * lotsSoFar / minute.lots;
     }
 
-    bool isAheadOf (Progress now) const { return finished.nextMinute > now.minute; }
+    bool isAheadOf (Progress now) const { return finishedMinutes.nextMinute > now.minute; }
     void reloadAtNextCall() { day = -1; }
     void forgetKeptMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
     bool hasKept (int first, int last) const { return first >= firstKeptMinute && last < endOfKeptMinutes; }
     PathView viewOfKeptMinutes() const { return { .minutes = keptMinutes.data(), .firstMinute = firstKeptMinute, .seed = seedOfTrades }; }
 
     // How many minutes to keep in advance. At first, this differs from share to share, so that not all need new ones at the same time.
-    int countMinutesAhead (int shareNumber) const { return endOfKeptMinutes == 0 ? 2 + shareNumber % 24 : minutesKeptAhead; }
+    int countMinutesAhead() const { return endOfKeptMinutes == 0 ? 2 + static_cast<int> (seedOfTrades % 24) : minutesKeptAhead; }
 
     // Keeps the minutes around the present one.
-    void keepMinutes (const PathView& minutes, int presentMinute, int shareNumber)
+    void keepMinutes (const PathView& minutes, int presentMinute)
     {
         firstKeptMinute = std::max (0, presentMinute - minutesKeptBefore);
-        endOfKeptMinutes = std::min (tradingMinutesPerDay, presentMinute + countMinutesAhead (shareNumber));
+        endOfKeptMinutes = std::min (tradingMinutesPerDay, presentMinute + countMinutesAhead());
         std::copy_n (&minutes[firstKeptMinute], endOfKeptMinutes - firstKeptMinute, keptMinutes.begin());
     }
 };
 
-ShareDays::ShareDays (const Directory& d, DailyModel& m, const Company& c) : directory (d), model (m), company (c), states (d.shares().size()) {}
-ShareDays::ShareDays (const ShareDays& other) : ShareDays (other.directory, other.model, other.company) {}
+ShareDays::ShareDays (const Directory& d, DailyModel& m, const Company& c) : directory (d), model (m), companies (c), states (d.shares().size()) {}
+ShareDays::ShareDays (const ShareDays& other) : ShareDays (other.directory, other.model, other.companies) {}
 ShareDays::~ShareDays() = default;
 
 // Makes up how the market as a whole moves during a day, as a random walk. The simulated price of each security goes a little with it.
@@ -240,12 +239,12 @@ std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar
     return std::make_shared<const DayPath> (makeUpMinutes (share, bar));
 }
 
-// All minutes of the present day, kept for callers that ask for its trades again and again. Null if the share isn't traded today.
+// All minutes of the present day, which are kept until the next day. Null if the share isn't traded today.
 std::shared_ptr<const DayPath> ShareDays::minutesOfToday (const Share& share, int day) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    loadDay (state, share, day);
+    switchToDay (state, share, day);
     if (state.allMinutes == nullptr && state.facts.bar.traded)
         state.allMinutes = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
     return state.allMinutes;
@@ -269,7 +268,7 @@ int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) con
     return DayPath::findPrice (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share), minute);
 }
 
-// Gets the minutes of the present day from `first` to `last`, and the minute before `first`.
+// Gets minutes of the present day: at least those from `first` to `last`, and the one before.
 ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& share, int first, int last) const
 {
     if (state.allMinutes != nullptr)
@@ -278,8 +277,8 @@ ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& shar
     if (state.hasKept (minuteBefore, last))
         return { .minutes = state.viewOfKeptMinutes() };
     const auto newMinutes = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
-    state.keepMinutes (newMinutes->view(), last, share.number);
-    return { .minutes = newMinutes->view(), .owner = newMinutes };
+    state.keepMinutes (newMinutes->view(), last);
+    return { .minutes = newMinutes->view(), .keptAlive = newMinutes };
 }
 
 // Copies the minutes of the present day from `first` to `last`, and the minute before `first`. Other threads may replace the originals.
@@ -287,24 +286,24 @@ void ShareDays::copyMinutes (const Share& share, int day, int first, int last, C
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    loadDay (state, share, day);
+    switchToDay (state, share, day);
     const auto loaded = loadMinutes (state, share, first, last);
     const int minuteBefore = std::max (0, first - 1);
     out.copies.assign (&loaded.minutes[minuteBefore], &loaded.minutes[last] + 1);
     out.view = { out.copies.data(), minuteBefore, loaded.minutes.seed, loaded.minutes.minutesWithManualTrade };
-    out.keptAliveForView = state.allMinutes;
+    out.ownerOfManualTrades = state.allMinutes;
 }
 
-// Finds a company's capital on an earlier day, by taking back the new shares and the dividends that it has given since.
-static DailyModel::CapitalChange capitalOn (int earlierDay, DailyModel::CapitalChange capital, const std::vector<ExRights>& payments)
+// Finds how much a company's capital had changed by an earlier day, by taking the later new shares and dividends off the change until today.
+static DailyModel::CapitalChange capitalChangeUntil (int earlierDay, DailyModel::CapitalChange change, const std::vector<ExRights>& payments)
 {
     for (const auto& payment : payments)
         if (payment.day > earlierDay)
         {
-            capital.shareFactor /= 1 + payment.newSharesPerTen / 10.0;
-            capital.dividends -= payment.yield;
+            change.shareFactor /= 1 + payment.newSharesPerTen / 10.0;
+            change.dividends -= payment.yield;
         }
-    return capital;
+    return change;
 }
 
 // The price in yuan at the end of a day. If `days` begin later, it is the price before the first of them.
@@ -314,14 +313,13 @@ static double priceAtEndOf (int day, const std::vector<DayBar>& days)
     return next == days.begin() ? next->scale.price (next->previousClose) : std::prev (next)->scale.price (std::prev (next)->lastPrice());
 }
 
-// The days before today, which is the last of `days`. The newest come first.
-static auto earlierDays (const std::vector<DayBar>& days) { return days | std::views::reverse | std::views::drop (1); }
+static auto earlierDaysNewestFirst (const std::vector<DayBar>& days) { return days | std::views::reverse | std::views::drop (1); }
 
 // The closing price of a share some days of trade ago, lowered by the dividends paid since. 0 if there was none yet.
 static double closeDaysAgo (int daysOfTrade, const std::vector<DayBar>& days)
 {
     double factorOfDividends = days.back().exRightsFactor;
-    for (const auto& day : earlierDays (days))
+    for (const auto& day : earlierDaysNewestFirst (days))
     {
         if (day.traded)
             --daysOfTrade;
@@ -338,7 +336,7 @@ static double usualLotsPerMinute (const std::vector<DayBar>& days)
     constexpr int minutesPerDay = 4 * 60;
     double lots = 0;
     int daysCounted = 0;
-    for (const auto& day : earlierDays (days) | std::views::filter (&DayBar::traded) | std::views::take (5))
+    for (const auto& day : earlierDaysNewestFirst (days) | std::views::filter (&DayBar::traded) | std::views::take (5))
     {
         lots += static_cast<double> (day.lots);
         ++daysCounted;
@@ -357,18 +355,19 @@ static double lotsOfFiveDays (const std::vector<DayBar>& days)
     return lots;
 }
 
-// Adds how much money large orders have moved into a share in the two, four and nine days before today.
+// Adds how much money large orders have moved into a share in the two, four and nine trading days before today.
 static void addInflows (DayFacts& facts, const DailyModel& model, const Share& share, const std::vector<DayBar>& days)
 {
-    for (const auto& bar : days)
+    for (const auto& bar : earlierDaysNewestFirst (days))
     {
-        const int daysAgo = facts.bar.day - bar.day;
-        if (! bar.traded || daysAgo == 0 || daysAgo > 9)
+        const int tradingDaysAgo = days.back().day - bar.day;
+        if (! bar.traded || tradingDaysAgo > 9)
             continue;
-        const auto inflow = bar.scale.wholeYuan (mainForceNetOf (model.flowsOf (share, bar)));
-        facts.net9Days += inflow;
-        facts.net4Days += daysAgo <= 4 ? inflow : 0;
-        facts.net2Days += daysAgo <= 2 ? inflow : 0;
+        const auto inflowByLargeOrders = mainForceNetOf (model.flowsOf (share, bar));
+        const auto yuan = bar.scale.wholeYuan (inflowByLargeOrders);
+        facts.net9Days += yuan;
+        facts.net4Days += tradingDaysAgo <= 4 ? yuan : 0;
+        facts.net2Days += tradingDaysAgo <= 2 ? yuan : 0;
     }
 }
 
@@ -383,33 +382,33 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
 }
 
 // Adds what the circulating shares of a company were worth one, three and five days ago, and which dividends it had paid by then.
-void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange capital, const std::vector<DayBar>& days) const
+void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange current, const std::vector<DayBar>& days) const
 {
     const auto latestPayments = model.exRights (share, day - std::ranges::max (DayFacts::daysAgo), day);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
         const int earlierDay = day - DayFacts::daysAgo[i];
-        const auto earlierCapital = capitalOn (earlierDay, capital, latestPayments);
-        const double circulatingShares = share.circulatingShares * earlierCapital.shareFactor;
-        facts.past[i] = { .value = circulatingShares * priceAtEndOf (earlierDay, days), .dividends = earlierCapital.dividends };
+        const auto change = capitalChangeUntil (earlierDay, current, latestPayments);
+        const double circulatingShares = share.circulatingShares * change.shareFactor;
+        facts.past[i] = { .value = circulatingShares * priceAtEndOf (earlierDay, days), .dividends = change.dividends };
     }
 }
 
 // Adds how many shares a company has, and what it has paid out, earned and owned.
-void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& capital) const
+void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& change) const
 {
-    facts.circulatingShares = std::floor (share.circulatingShares * capital.shareFactor);
-    facts.totalShares = std::floor (share.totalShares * capital.shareFactor);
-    facts.dividends = capital.dividends;
-    if (share.isBShare())
+    facts.circulatingShares = std::floor (share.circulatingShares * change.shareFactor);
+    facts.totalShares = std::floor (share.totalShares * change.shareFactor);
+    facts.dividends = change.dividends;
+    if (! publishesReports (share))
         return;
-    const auto report = company.latestReport (share, midnightOf (day));
+    const auto report = companies.latestReport (share, midnightOf (day));
     facts.profit = report.profitOfFourQuarters;
     facts.equity = report.equity;
 }
 
 // Adds how a share is traded today, and how it was traded on the days before.
-static void addTrade (DayFacts& facts, const DailyModel& model, const Share& share, const std::vector<DayBar>& days)
+static void addPricesAndVolumes (DayFacts& facts, const DailyModel& model, const Share& share, const std::vector<DayBar>& days)
 {
     facts.bar = days.back();
     facts.close3Days = closeDaysAgo (3, days);
@@ -420,23 +419,22 @@ static void addTrade (DayFacts& facts, const DailyModel& model, const Share& sha
         addInflows (facts, model, share, days);
 }
 
-// Finds the figures of a share that stay the same all day.
+// Finds all that stays the same of a share during a day.
 DayFacts ShareDays::findFacts (const Share& share, int day) const
 {
-    DayFacts facts;
-    facts.isFromFile = model.isFromFile (share);
-    const auto capital = model.capitalChange (share, day);
-    addCompany (facts, share, day, capital);
+    DayFacts facts { .isFromFile = model.isFromFile (share) };
+    const auto capitalChange = model.capitalChange (share, day);
+    addCompany (facts, share, day, capitalChange);
     const auto days = latestDays (model, share, day);
     if (days.empty())
         return facts;
-    addTrade (facts, model, share, days);
-    addPastValues (facts, share, day, capital, days);
+    addPricesAndVolumes (facts, model, share, days);
+    addPastValues (facts, share, day, capitalChange, days);
     return facts;
 }
 
 // Loads a day of a share, unless it is loaded already.
-void ShareDays::loadDay (State& state, const Share& share, int day) const
+void ShareDays::switchToDay (State& state, const Share& share, int day) const
 {
     if (state.day == day)
         return;
@@ -456,26 +454,25 @@ DayFacts ShareDays::facts (const Share& share, int day) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    loadDay (state, share, day);
+    switchToDay (state, share, day);
     return state.facts;
 }
 
 // Finds how a share has been traded today until now, and also its facts of the day if the caller wants them.
-ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, unsigned figures, DayFacts* facts) const
+ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, unsigned wantedFigures, DayFacts* facts) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    loadDay (state, share, day);
+    switchToDay (state, share, day);
     if (facts != nullptr)
         *facts = state.facts;
-    if (state.facts.isFromFile)
+    if (state.facts.isDayOver())
         now = wholeDay;
     const bool hasOpened = state.facts.bar.traded && now.minute > 0;
-    return hasOpened ? tradedSoFar (state, share, now, figures) : ShareSnapshot();
+    return hasOpened ? tradedSoFar (state, share, now, wantedFigures) : ShareSnapshot();
 }
 
 // Sums up the wanted figures of a share's trade today until now. Only the minutes since the last call have to be added.
-// The latest trade is added last, as this may replace the minutes that the other figures are read from.
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned wantedFigures) const
 {
     const bool withFlows = (wantedFigures & flows) != 0, withTradeCount = (wantedFigures & tradeCount) != 0;
@@ -485,10 +482,10 @@ ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress
     const auto loaded = loadMinutes (state, share, firstMinute, latestMinute (now));
     if (withTradeCount)
         state.countNewTrades (loaded.minutes, now.minute);
-    auto snapshot = state.tradeUntil (now, loaded.minutes);
+    auto snapshot = state.snapshotAt (now, loaded.minutes);
     if (withFlows)
         state.addFlows (loaded.minutes, now, snapshot);
-    if ((wantedFigures & latestTrade) != 0 && snapshot.lastLots == 0)
+    if ((wantedFigures & latestTrade) != 0 && ! snapshot.hasLatestTrade())
         addLatestTrade (state, share, snapshot);
     return snapshot;
 }
@@ -496,7 +493,7 @@ ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress
 // Adds the size and the time of the latest trade before the running minute to a snapshot.
 void ShareDays::addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const
 {
-    const int minute = state.finished.minuteOfLatestTrade;
+    const int minute = state.finishedMinutes.minuteOfLatestTrade;
     if (state.latestTrade.minute != minute)
         state.latestTrade = state.findLatestTrade (minute, tradesOf (state, share, minute));
     snapshot.lastLots = state.latestTrade.lots;
@@ -535,7 +532,7 @@ static bool canTrade (const DayFacts& today, double yuan, int64_t volume)
 static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price, int64_t lots)
 {
     auto newBar = oldDay.bar;
-    const auto newPath = std::make_shared<const DayPath> (oldDay.path->withTrade (now, price, lots, newBar));
+    const auto newPath = std::make_shared<const DayPath> (oldDay.path->addTradeAndUpdateBar (now, price, lots, newBar));
     const int64_t amount = price * lots, amountOfOtherTrades = newBar.amount - amount;
     const bool isPurchase = price >= (*oldDay.path)[now.minute].last;
     auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);
@@ -548,7 +545,7 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double yuan, i
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    loadDay (state, share, day);
+    switchToDay (state, share, day);
     if (! canTrade (state.facts, yuan, volume))
         return false;
     const auto& bar = state.facts.bar;

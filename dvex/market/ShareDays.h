@@ -27,6 +27,7 @@ struct DayFacts
     static constexpr std::array daysAgo { 1, 3, 5 };
     std::array<Past, daysAgo.size()> past;
     bool    isFromFile = false;           // its last day stays the present one, and is over
+    bool    isDayOver() const { return isFromFile; }
     bool    isAtRest() const { return ! bar.traded || isFromFile; }      // nothing changes on this day
 };
 
@@ -34,12 +35,11 @@ struct DayFacts
 struct ShareSnapshot
 {
     bool    opened = false;               // something was traded today
-    int     open = 0, high = 0, low = 0, last = 0;
-    int     minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0;
+    int     open = 0, high = 0, low = 0, last = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0;
     int     priceOfWaitingOrder = 0;      // that of the next trade
-    int64_t lots = 0, amount = 0;
-    int64_t slotsWithTrade = 0;
+    int64_t lots = 0, amount = 0, slotsWithTrade = 0;
     int64_t lastLots = 0, lastTime = 0;   // of the latest trade
+    bool    hasLatestTrade() const { return lastLots > 0; }
     int64_t bought = 0;                   // lots bought from asks
     Flows   flows {};                     // in the scale of the amount
 };
@@ -55,7 +55,7 @@ public:
 
     DayFacts    facts (const Share& share, int day) const;
     ShareSnapshot snapshot (const Share& share, int day, Progress now, unsigned figures, DayFacts* facts = nullptr) const;
-    struct CopiedMinutes { PathView view; std::vector<Minute> copies; std::shared_ptr<const DayPath> keptAliveForView; };
+    struct CopiedMinutes { PathView view; std::vector<Minute> copies; std::shared_ptr<const DayPath> ownerOfManualTrades; };
     void        copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const;
     bool        staysAsAtOpening (const Share& share, int day) const { return facts (share, day).isAtRest(); }
     std::shared_ptr<const DayPath> path (const Share& share, const DayBar& bar) const;        // any day
@@ -75,19 +75,19 @@ private:
     uint64_t seedOfTrades (const Share& share, int day) const;
     uint64_t seedOfFlows (const Share& share, int day) const;
     std::shared_ptr<const DayPath> findStoredMinutes (const Share& share, int day) const;
-    struct LoadedMinutes { PathView minutes; std::shared_ptr<const DayPath> owner {}; };
+    struct LoadedMinutes { PathView minutes; std::shared_ptr<const DayPath> keptAlive {}; };         // until others are loaded
     LoadedMinutes loadMinutes (State& state, const Share& share, int first, int last) const;
     SlotTrades tradesOf (State& state, const Share& share, int minute) const;
-    void   loadDay (State& state, const Share& share, int day) const;
+    void   switchToDay (State& state, const Share& share, int day) const;
     DayFacts findFacts (const Share& share, int day) const;
-    void   addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& capital) const;
-    void   addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange capital, const std::vector<DayBar>& days) const;
+    void   addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& change) const;
+    void   addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange current, const std::vector<DayBar>& days) const;
     void   addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const;
     ShareSnapshot tradedSoFar (State& state, const Share& share, Progress now, unsigned figures) const;
 
     const Directory& directory;
     DailyModel& model;
-    const Company& company;
+    const Company& companies;
     mutable States<State> states;
     std::atomic<unsigned> manualTrades { 0 };
     mutable std::mutex walkMutex;

@@ -15,7 +15,7 @@ namespace
 {
 constexpr int mostDaysOfList = 800, mostYearsOfList = 6;
 constexpr double sharesPerLot = 100, mostLotsOwedPerShare = 4e-6, mostLotsBorrowedPerShare = 2e-5;
-enum Subject : uint64_t { marginPart = 0xd2, forecastError = 0xd4, publishedKinds = 0xd5, shortPart = 0xda, marginTrades = 0xdb };
+enum Subject : uint64_t { marginPart = 0xd2, forecastError = 0xd4, kindsOfBuyersOnDay = 0xd5, shortPart = 0xda, marginTrades = 0xdb };
 
 enum BuyerFlag { funds = 1, privateFunds = 2, foreigners = 4, socialSecurity = 8, insurers = 16, marginBuyers = 512 };
 constexpr std::array institutions { funds, privateFunds, foreigners, socialSecurity, insurers };
@@ -26,6 +26,7 @@ enum Occasion : uint64_t { afterReport, summer, autumn, weeksLater };           
 constexpr std::array occasions { afterReport, weeksLater, summer, autumn };
 constexpr int64_t never = std::numeric_limits<int64_t>::max();
 
+bool mayBePostponed (Occasion occasion) { return occasion == weeksLater; }
 int randomBelow (uint64_t count, uint64_t random) { return static_cast<int> ((random >> 8) % count); }
 
 // Makes up on which day analysts usually write about a company after its annual report.
@@ -42,19 +43,19 @@ int64_t usualDayOfForecast (Occasion occasion, int64_t reportDay, uint64_t rando
 }
 
 // From which day on analysts write about a year of a company. If it may lose money, they wait for its next report.
-int64_t firstForecastDay (const Share& share, int year) { return share.mayLoseSomeYears ? Company::publishedOn (share, year, 1) + secondsPerDay : 0; }
+int64_t earliestForecast (const Share& share, int year) { return share.mayLoseSomeYears ? Company::publishedOn (share, year, 1) + secondsPerDay : 0; }
 
 // Makes up on which trading day analysts write about a company after its annual report, or `never`.
 int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
 {
     if (occasion == autumn && random % 2 != 0)
         return never;
-    const auto firstDay = firstForecastDay (share, yearOf (reportDay));
+    const auto earliestDay = earliestForecast (share, yearOf (reportDay));
     auto day = usualDayOfForecast (occasion, reportDay, random);
-    if (occasion == weeksLater)
-        day = std::max (day, firstDay);
+    if (mayBePostponed (occasion))
+        day = std::max (day, earliestDay);
     const auto tradingDay = midnightOf (firstTradingDayFrom (day));
-    return tradingDay >= firstDay ? tradingDay : never;
+    return tradingDay >= earliestDay ? tradingDay : never;
 }
 
 // By what part a profit or loss has grown. Between a profit and a loss, only the sizes are compared.
@@ -72,7 +73,7 @@ double expectedIncome (const YearFigures& yearBefore, double expectedProfit)
 }
 
 ShareFigures::ShareFigures (const Directory& d, const DailyModel& m, const Company& c, const Buyers& b, const Clock& k)
-    : directory (d), model (m), company (c), buyers (b), clock (k) {}
+    : directory (d), model (m), companies (c), buyers (b), clock (k) {}
 
 int ShareFigures::lastFinishedDay() const
 {
@@ -86,7 +87,7 @@ static int firstDayOf (int count, int last) { return std::max (0, last - std::mi
 // The price of a company as a multiple of its profit of four quarters, by the latest report at a time. 0: nothing was published yet.
 double ShareFigures::priceEarningsAt (double price, const Share& share, int day, int64_t time) const
 {
-    const double profit = company.latestReport (share, time).profitOfFourQuarters;
+    const double profit = companies.latestReport (share, time).profitOfFourQuarters;
     return profit != 0 ? price * model.totalShares (share, day) / profit : 0;
 }
 
@@ -98,23 +99,24 @@ void ShareFigures::addPriceEarnings (const Share& share, const DayBar& bar, int6
         list.push_back ({ midnightOf (bar.day), ratio });
 }
 
-// The price-earnings ratio on each day from `first` to `last`. The last one also counts the reports of this morning.
-std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int last) const
+// The price-earnings ratio on each day from `first` to the last finished one. This one also counts the reports of this morning.
+std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int lastFinished) const
 {
     const auto days = model.days (share, first, clock.present().day);
     std::vector<DayFigure> list;
     for (const auto& bar : days)
-        if (bar.day <= last)
+        if (bar.day <= lastFinished)
             addPriceEarnings (share, bar, midnightOf (bar.day), list);
-    if (! list.empty() && days.back().day > last)
+    if (! list.empty() && days.back().day > lastFinished)
         addReportsOfMorning (share, days.back(), list.back().value);
     return list;
 }
 
-// Updates the price-earnings ratio of the day before by this morning's reports, as charts multiply it by the change of today's price.
+// Updates yesterday's price-earnings ratio if the company has published a report this morning.
 void ShareFigures::addReportsOfMorning (const Share& share, const DayBar& today, double& ratio) const
 {
-    const double newRatio = priceEarningsAt (today.scale.price (today.previousClose), share, today.day, midnightOf (today.day));
+    const auto thisMorning = midnightOf (today.day);
+    const double newRatio = priceEarningsAt (today.scale.price (today.previousClose), share, today.day, thisMorning);
     if (newRatio != 0)
         ratio = newRatio;
 }
@@ -162,19 +164,19 @@ std::vector<Report> ShareFigures::reports (const std::string& code, int64_t time
     std::vector<Report> list;
     while (share != nullptr && list.size() < count)
     {
-        const auto report = company.latestReport (*share, time);
+        const auto report = companies.latestReport (*share, time);
         if (report.quarter == 0)
             break;
         list.push_back (report);
-        time = company.publishedOn (*share, report.year, report.quarter) - 1;
+        time = companies.publishedOn (*share, report.year, report.quarter) - 1;
     }
     return list;
 }
 
 // Whether a company had published its report on a quarter by a time. Newcomers were listed only lately, and have published nothing yet.
-static bool wasPublished (const Company& company, const Share& share, int year, int quarter, int64_t time)
+static bool wasPublished (const Company& companies, const Share& share, int year, int quarter, int64_t time)
 {
-    return share.scenario != Scenario::newcomer && company.publishedOn (share, year, quarter) <= time;
+    return share.scenario != Scenario::newcomer && companies.publishedOn (share, year, quarter) <= time;
 }
 
 // What each company of an industry earned in a quarter, and a year earlier, if this was published by `time`. `quarter` 0 is the whole year.
@@ -188,9 +190,9 @@ std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int 
     for (const int number : directory.memberShares (block))
     {
         const auto& share = directory.shares()[static_cast<size_t> (number)];
-        if (wasPublished (company, share, year, lastQuarter, time))
-            list.push_back ({ .profit = company.profitOf (share, year, firstQuarter, lastQuarter),
-                              .before = company.profitOf (share, year - 1, firstQuarter, lastQuarter) });
+        if (wasPublished (companies, share, year, lastQuarter, time))
+            list.push_back ({ .profit = companies.profitOf (share, year, firstQuarter, lastQuarter),
+                              .before = companies.profitOf (share, year - 1, firstQuarter, lastQuarter) });
     }
     return list;
 }
@@ -198,23 +200,24 @@ std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int 
 std::shared_ptr<v1::Financial> ShareFigures::financial (const std::string& code, int64_t time) const
 {
     const auto* share = directory.findShare (code);
-    return share == nullptr ? nullptr : company.financial (*share, time);
+    return share == nullptr ? nullptr : companies.financial (*share, time);
 }
 
-// What a company cost on the day before `time`, also as a multiple of what it earned and owned.
+// What a company cost on the day before `time`, also as a multiple of what it earned and owned, and on which day it was last traded.
 Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr)
         return {};
-    const int lastDay = lastDayBefore (time);
-    const auto bars = model.days (*share, lastDay, lastDay);
+    const int dayBefore = lastDayBefore (time);
+    const auto bars = model.days (*share, dayBefore, dayBefore);
     if (bars.empty())
         return {};
-    const double price = bars[0].scale.price (bars[0].lastPrice()), value = price * model.totalShares (*share, lastDay);
-    const auto report = company.latestReport (*share, time);
+    const double price = bars[0].scale.price (bars[0].lastPrice()), value = price * model.totalShares (*share, dayBefore);
+    const int dayOfLatestTrade = model.latestTradingDay (*share, dayBefore);
+    const auto report = companies.latestReport (*share, time);
     const auto multipleOf = [&] (double figure) { return figure != 0 ? value / figure : 0; };
-    return { .day = midnightOf (model.latestTradingDay (*share, lastDay)), .price = price, .value = value,
+    return { .day = midnightOf (dayOfLatestTrade), .price = price, .value = value,
              .pe = multipleOf (report.profitOfFourQuarters), .pb = multipleOf (report.equity) };
 }
 
@@ -234,7 +237,7 @@ double ShareFigures::change (const std::string& code, int64_t from, int64_t to) 
 int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarter) const
 {
     const auto* share = directory.findShare (code);
-    return share == nullptr ? 0 : company.publishedOn (*share, year, quarter);
+    return share == nullptr ? 0 : companies.publishedOn (*share, year, quarter);
 }
 
 // The price-earnings ratio of a share on the latest days before `time`. The last one counts all reports published until `time`.
@@ -276,7 +279,6 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
 }
 
 // What part of a company's circulating shares foreign investors owned at the end of a day. It is unknown before the company was listed.
-// All days count with the latest number of shares, as new shares would otherwise look like purchases.
 DayHolding ShareFigures::holdingOn (const Share& share, int day, double circulatingShares) const
 {
     if (day < model.listedDay (share))
@@ -371,7 +373,6 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     return figures;
 }
 
-// The day that lies `count` days before the last one, or else the first.
 static const DayBar& barDaysAgo (size_t count, const std::vector<DayBar>& days) { return days[days.size() - 1 - std::min (count, days.size() - 1)]; }
 
 // Makes up how many yuan investors borrowed and repaid on the last day to trade a share, and how their debt has grown.
@@ -398,10 +399,9 @@ MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vecto
     const double circulatingShares = model.circulatingShares (share, today.day), volume = static_cast<double> (today.scale.shares (today.lots));
     const double owed = sharesOwed (today.day, circulatingShares, model.seedOf (share));
     const double growth = owed - sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
-    const double borrowedForOneDay = sharesPerLot * std::floor (volume * mostLotsBorrowedPerShare * randomFraction (random));
-    const double newDebt = std::max (growth, 0.0), settledDebt = std::max (-growth, 0.0);
+    const double lots = std::floor (volume * mostLotsBorrowedPerShare * randomFraction (random)), soldAndReturned = lots * sharesPerLot;
     return { .shortBalance = std::floor (owed * today.scale.price (today.close)),
-             .sold = borrowedForOneDay + newDebt, .covered = borrowedForOneDay + settledDebt, .volume = volume };
+             .sold = soldAndReturned + std::max (growth, 0.0), .covered = soldAndReturned + std::max (-growth, 0.0), .volume = volume };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.
@@ -421,28 +421,28 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     std::vector<YearFigures> list;
     for (int year = yearOf (now) - mostYearsOfList; year < yearOf (now); ++year)
     {
-        const auto published = company.publishedOn (*share, year, 4);    // the report on the fourth quarter is the annual one
+        const auto published = companies.publishedOn (*share, year, 4);    // the report on the fourth quarter is the annual one
         if (published > now)
             continue;
-        const auto report = company.latestReport (*share, published);
+        const auto report = companies.latestReport (*share, published);
         list.push_back ({ timeOfDate (year, 12, 31), published, report.profitYearToDate, report.incomeYearToDate });
     }
     return list;
 }
 
-// Makes up which profits analysts have expected so far for the next year, and adds them to the list. They come close to the simulated profit.
-void ShareFigures::addForecasts (const Share& share, const YearFigures& results, std::vector<YearFigures>& list) const
+// Makes up what analysts have written about a company's next profit since its annual report, and lists it under the year of this report.
+void ShareFigures::addForecasts (const Share& share, const YearFigures& report, std::vector<YearFigures>& list) const
 {
-    const int nextYear = yearOf (results.year) + 1, firstQuarter = 1, lastQuarter = 4;
-    const double simulatedProfit = company.profitOf (share, nextYear, firstQuarter, lastQuarter);
+    const int nextYear = yearOf (report.year) + 1, firstQuarter = 1, lastQuarter = 4;
+    const double simulatedProfit = companies.profitOf (share, nextYear, firstQuarter, lastQuarter);
     for (const auto occasion : occasions)
     {
         const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (nextYear) * occasions.size() + occasion);
-        const auto day = dayOfForecast (occasion, share, results.published, random);
+        const auto day = dayOfForecast (occasion, share, report.published, random);
         if (day > clock.now())
             continue;
         const double profit = std::floor (simulatedProfit * (1 + 0.04 * randomNormal (random)));
-        list.push_back ({ .year = results.year, .published = day, .profit = profit, .income = expectedIncome (results, profit) });
+        list.push_back ({ .year = report.year, .published = day, .profit = profit, .income = expectedIncome (report, profit) });
     }
 }
 
@@ -458,16 +458,15 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
     return list;
 }
 
-// Makes up which kind of institution bought a share on a day. Mostly, there is none.
 static int makeUpInstitution (uint64_t random) { return random % 40 == 1 ? institutions[(random >> 16) % institutions.size()] : 0; }
 static int makeUpMarginBuyers (const Share& share, uint64_t random) { return share.isOnMarginList && random % 60 == 0 ? marginBuyers : 0; }
 
-// Makes up which kinds of buyers a share had on a day, as a sum of flags.
+// Invents which kinds of buyers a share had on a day, as a sum of flags.
 int ShareFigures::kindsOfBuyers (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (! bar.traded || bar.amount == 0)
         return 0;
-    const auto random = randomBits (model.seedOf (share), publishedKinds, static_cast<uint64_t> (bar.day));
+    const auto random = randomBits (model.seedOf (share), kindsOfBuyersOnDay, static_cast<uint64_t> (bar.day));
     return buyers.flagsOf (share, bar, time) | makeUpInstitution (random) | makeUpMarginBuyers (share, random);
 }
 

@@ -89,7 +89,7 @@ private:
 
     const Directory& directory;
     const DailyModel& model;
-    const Company& company;
+    const Company& companies;
     const Buyers& buyers;
     const Clock& clock;
 };

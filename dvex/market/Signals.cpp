@@ -57,7 +57,6 @@ struct ShareHistory
         }
     }
 
-    // The functions with a `count` look at that many days up to `day`.
     double sum (double Sums::*figure, size_t day, size_t count) const { return sums[day + 1].*figure - sums[day + 1 - count].*figure; }
     double average (double Sums::*figure, size_t day, size_t count) const { return sum (figure, day, count) / static_cast<double> (count); }
     double averageClose (size_t day, size_t count) const { return dropRoundingErrors (average (&Sums::closes, day, count)); }
@@ -263,13 +262,13 @@ ShareSnapshot Signals::tradeUntil (Progress now, const Share& share, const DayBa
              .lots = bar.lots, .amount = bar.amount, .flows = withFlows ? model.flowsOf (share, bar) : Flows() };
 }
 
-// What was traded of a share on a day up to a time, if anything, and the volume expected of the whole day. The days in a file are always over.
+// What was traded of a share on a day up to a time, if anything, and the volume expected of the whole day.
 std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withFlows) const
 {
     if (! bar.traded)
         return std::nullopt;
     auto progress = progressAt (midnightOf (bar.day), time);
-    if (progress < wholeDay && model.isFromFile (share))
+    if (progress < wholeDay && model.hasOnlyFinishedDays (share))
         progress = wholeDay;
     const auto trade = tradeUntil (progress, share, bar, withFlows);
     if (! trade.opened)
@@ -285,13 +284,14 @@ static std::vector<double> priceFactors (const std::vector<DayBar>& days)
 {
     if (days.empty())
         return {};
-    std::vector<double> factors (days.size(), days.back().scale.price (1));
+    const double yuanPerPriceStep = days.back().scale.price (1);
+    std::vector<double> factors (days.size(), yuanPerPriceStep);
     for (size_t day = days.size() - 1; day > 0; --day)
         factors[day - 1] = factors[day] * days[day].exRightsFactor;
     return factors;
 }
 
-// The days on which a share was traded up to a time, from those that the signals of `firstDay` depend on.
+// The days on which a share was traded up to a time. They begin early enough to find its signals from `firstDay` on.
 ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time, bool withFlows) const
 {
     const auto bars = model.days (share, std::max (0, firstDay - daysNeededByRules), tradingDayNumber (time));
@@ -320,6 +320,7 @@ std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t t
 }
 
 struct SignalSearch { SignalSet wanted = 0; int firstDay = 0; int64_t endTime = 0; int quietDaysBefore = 0, withinDays = 1; };
+static int firstDayNeeded (const SignalSearch& search) { return search.firstDay - search.quietDaysBefore - search.withinDays + 1; }
 struct SignalsOfDays { int firstDay; std::vector<SignalSet> signals; SignalSet on (int day) const { return signals[size_t (day - firstDay)]; } };
 
 // Whether a share gave each of the wanted signals on a day or shortly before.
@@ -350,7 +351,7 @@ static std::vector<int> daysWithAllSignals (const SignalsOfDays& signals, const 
 // Finds the days on which a share gave all wanted signals, after enough days on which it didn't.
 std::vector<Signals::Pick> Signals::findPicksOfShare (const std::string& code, const SignalSearch& search) const
 {
-    const int firstDay = search.firstDay - search.quietDaysBefore - search.withinDays + 1, lastDay = tradingDayNumber (search.endTime);
+    const int firstDay = firstDayNeeded (search), lastDay = tradingDayNumber (search.endTime);
     const SignalsOfDays signals { firstDay, signalsByDay (code, search.endTime, lastDay - firstDay + 1, search.wanted) };
     std::vector<Pick> picks;
     for (const int day : daysWithAllSignals (signals, search))
@@ -386,7 +387,7 @@ std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> 
     return signal.empty() ? std::vector (codes.begin(), codes.end()) : codesWithNewSignal (codes, signal, time, 0);
 }
 
-// Finds the days on which shares had given all signals with these names within some days, after some quiet days without them.
+// Finds the days on which shares gave the last of these signals, after some quiet days on which they didn't give them all.
 std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& names,
     int64_t firstDay, int64_t lastDay, int quietDays, int withinDays) const
 {
@@ -403,12 +404,12 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
 
 constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a pick
 
-struct PricesSincePick { double ofPick, highest, lowest, latest; };
+struct PricesSincePick { double highest, lowest, latest; };
 
 // The prices of a share after it was picked, up to `lastDay`. They are raised by the dividends that were paid since.
 static PricesSincePick pricesUntil (int lastDay, double priceOfPick, std::span<const DayBar> daysAfterPick)
 {
-    PricesSincePick prices { .ofPick = priceOfPick, .highest = priceOfPick, .lowest = priceOfPick, .latest = priceOfPick };
+    PricesSincePick prices { .highest = priceOfPick, .lowest = priceOfPick, .latest = priceOfPick };
     double dividendFactor = 1;
     for (const auto& day : daysAfterPick)
     {
@@ -427,13 +428,14 @@ static PricesSincePick pricesUntil (int lastDay, double priceOfPick, std::span<c
 // How far the price of a share moved within 3, 10 and 20 trading days after it was picked, in percent.
 static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bars)
 {
+    const double priceOfPick = bars.front().lastPrice();
     Signals::Outcome outcome;
     for (size_t period = 0; period < std::size (periodsOfOutcomes); ++period)
     {
-        const auto prices = pricesUntil (dayOfPick + periodsOfOutcomes[period], bars.front().lastPrice(), std::span (bars).subspan (1));
-        outcome.gain[period] = 100 * (prices.highest / prices.ofPick - 1);
-        outcome.amplitude[period] = 100 * (prices.highest - prices.lowest) / prices.ofPick;
-        outcome.change[period] = 100 * (prices.latest / prices.ofPick - 1);
+        const auto prices = pricesUntil (dayOfPick + periodsOfOutcomes[period], priceOfPick, std::span (bars).subspan (1));
+        outcome.gain[period] = 100 * (prices.highest / priceOfPick - 1);
+        outcome.amplitude[period] = 100 * (prices.highest - prices.lowest) / priceOfPick;
+        outcome.change[period] = 100 * (prices.latest / priceOfPick - 1);
     }
     return outcome;
 }

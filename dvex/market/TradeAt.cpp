@@ -34,15 +34,16 @@ static v1::HisQuote dayBarUntil (int64_t time, const std::vector<v1::HisQuote>& 
     return latest;
 }
 
-// Whether an article was written before, during or after trade. During trade, only the opening price of an index or a sector counts:
-// their minutes are soon deleted, but an article must always read the same.
+static bool areMinutesKept (const v1::ObjInfo& about) { return about.type == securityTypes::share; }     // others are soon deleted
+
+// Whether an article was written before, during or after trade, and whether the prices during trade are still known.
 static TradeAt::State stateAt (int64_t time, int64_t latestOpenedDay, const v1::ObjInfo& about)
 {
     if (latestOpenedDay < beijingMidnight (time))
         return TradeAt::State::beforeOpening;
     if (time >= latestOpenedDay + clock_times::close)
         return TradeAt::State::closed;
-    return about.type == securityTypes::share ? TradeAt::State::duringTrade : TradeAt::State::onlyOpeningKnown;
+    return areMinutesKept (about) ? TradeAt::State::duringTrade : TradeAt::State::onlyOpeningKnown;
 }
 
 static int64_t findLatestOpenedDay (int64_t time) { return midnightOf (tradingDayNumber (time - clock_times::open)); }
@@ -54,7 +55,6 @@ static v1::HisQuote latestDayBar (const Exchange& exchange, const std::string& c
     return bars.empty() ? v1::HisQuote() : bars[0];
 }
 
-// 1 if a price has risen, -1 if it has fallen, or else 0.
 static int directionOf (double change) { return change > 0 ? 1 : change < 0 ? -1 : 0; }
 
 // Finds how a security or a sector had been traded when an article about it was written.
@@ -85,7 +85,7 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
     findCloses (finishedDays, latestTrade);
     findStreak (latestTrade.change);
     countDaysAtLimit (finishedDays, about, latestTrade);
-    if (! latestTrade.isOver())
+    if (! latestTrade.isDayOver())
         return;
     compareClosingPrice();
     compareAmountOfDay (finishedDays, latestTrade.amount);
@@ -94,26 +94,26 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
 // The close before a day, found from that of the day itself: comparable with it in spite of dividends.
 static double closeBefore (const v1::HisQuote& day, double close) { return close * day.previousClose / day.close; }
 
-// Collects the closing prices of up to 60 days, adjusted for dividends, and the day of the first one. The latest price is the last of them.
+// Collects up to 60 closing prices, adjusted for dividends. As long as a day isn't over, its latest price is the last of them.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade)
 {
-    std::vector<double> latestFirst;
-    if (! trade.isOver())
-        latestFirst.push_back (trade.price);
+    if (! trade.isDayOver())
+        closes.push_back (trade.price);
     firstDay = trade.day;
-    double close = trade.latestClose();
-    for (const auto& day : finishedDays | std::views::reverse | std::views::take (mostDays - latestFirst.size()))
+    double closeOfDay = trade.closeOfLastFinishedDay();
+    for (const auto& day : finishedDays | std::views::reverse | std::views::take (mostDays - closes.size()))
     {
-        latestFirst.push_back (close);
+        closes.push_back (closeOfDay);
         firstDay = day.time;
-        close = closeBefore (day, close);
+        closeOfDay = closeBefore (day, closeOfDay);
     }
-    if (latestFirst.size() < mostDays)
-        latestFirst.push_back (close);
-    closes.assign (latestFirst.rbegin(), latestFirst.rend());
+    const double closeBeforeFirstDay = closeOfDay;
+    if (closes.size() < mostDays)
+        closes.push_back (closeBeforeFirstDay);
+    std::ranges::reverse (closes);
 }
 
-// Counts for how many days in a row the price has risen. Days of falls are counted below 0.
+// Counts for how many days in a row the price has moved in the same direction as on the latest day. Days of falls are counted below 0.
 void Trend::findStreak (double latestChange)
 {
     const int direction = directionOf (latestChange);
@@ -126,13 +126,13 @@ void Trend::countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, con
 {
     if (trade.limitReached == 0)
         return;
-    const int oneDay = trade.limitReached > 0 ? 1 : -1;
-    daysAtLimit = trade.isOver() ? 0 : oneDay;
+    if (! trade.isDayOver())
+        daysAtLimit += trade.limitReached;
     for (const auto& day : finishedDays | std::views::reverse)
     {
         if (findLimitReached (day, about) != trade.limitReached)
             break;
-        daysAtLimit += oneDay;
+        daysAtLimit += trade.limitReached;
     }
 }
 

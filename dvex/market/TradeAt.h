@@ -12,9 +12,9 @@ struct TradeAt
     TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time);
 
     void setPrice (double newPrice, double closeBefore) { price = newPrice; change = 100 * (price / closeBefore - 1); }
-    bool isOver() const { return state == State::closed || state == State::beforeOpening; }
-    double latestClose() const { return isOver() ? price : price / (1 + change / 100); }
-    int64_t endOfLastFinishedDay() const { return isOver() ? day + secondsPerDay : day; }
+    bool isDayOver() const { return state == State::closed || state == State::beforeOpening; }
+    double closeOfLastFinishedDay() const { return isDayOver() ? price : price / (1 + change / 100); }
+    int64_t endOfLastFinishedDay() const { return isDayOver() ? day + secondsPerDay : day; }
 
     State state;
     bool hasTrade = false;                               // on that day

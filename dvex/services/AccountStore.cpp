@@ -133,13 +133,12 @@ void AccountStore::loadOnce()
     makeSamples();
 }
 
-// A file of accounts with all that belongs into it, to compare other files with.
-static std::string exampleOfFile() { return fileText (0, { Account { .rights = { { "*", "" } }, .sessions = { Session() } } }); }
+static std::string exampleOfValidFile() { return fileText (0, { Account { .rights = { { "*", "" } }, .sessions = { Session() } } }); }
 
-// Reads the accounts from their file, unless it is missing or faulty.
+// Reads the accounts from their file, unless it is missing or invalid. A file without a list of accounts is set aside.
 void AccountStore::readAccounts()
 {
-    const auto root = runtime::readOwnJson (accountsFile, exampleOfFile());
+    const auto root = runtime::readOwnJson (accountsFile, exampleOfValidFile());
     if (root.IsNull())
         return;
     lastUserId = json::number (root, "lastUserId");
@@ -374,7 +373,7 @@ std::string AccountStore::renewToken (const std::string& token)
 }
 
 // Remembers who uses the program now, unless a later call has already named somebody else.
-void AccountStore::setPresentUser (const std::string& useridOrToken, int callNumber)
+void AccountStore::setUserOfLatestCall (const std::string& useridOrToken, int callNumber)
 {
     auto account = byUserId (useridOrToken);
     if (! account)

@@ -57,7 +57,7 @@ public:
     std::string signIn (const std::string& userid, const std::string& device);   // a new token; all others are void
     std::string renewToken (const std::string& token);   // the old one stays good for a few minutes
 
-    void setPresentUser (const std::string& useridOrToken, int callNumber);      // of two calls the later one counts, whichever gets through first
+    void setUserOfLatestCall (const std::string& useridOrToken, int callNumber); // of two calls the later one counts, whichever gets through first
     std::string presentUserId() { std::lock_guard lock (mutex); return currentUserId; }                    // or ""
 
     std::vector<std::pair<Account, std::string>> samples();   // with their passwords; empty when the user changed it
@@ -82,6 +82,6 @@ private:
     std::vector<Account> accounts;
     std::map<std::string, std::string> samplePasswords;  // phone -> password; empty: its user chose another one
     std::string currentUserId;
-    int latestCallNumber = 0;                            // of setPresentUser
+    int latestCallNumber = 0;                            // of setUserOfLatestCall
 };
 }

@@ -210,12 +210,14 @@ void Adviser::startControl (const std::string& phone, const std::string& address
 {
     if (! findWaitingRoom (Request::control, phone))
         return;
-    auto screen = std::make_shared<UserScreen> (address, password);
-    const std::lock_guard lock (mutex);
+    const auto newScreen = std::make_shared<UserScreen> (address, password);
+    std::unique_lock lock (mutex);
     for (const auto& room : rooms)
         if (room->isFor (Request::control, phone))
             room->hasUserAnswered = true;
-    userScreen.swap (screen);
+    auto closedScreen = std::exchange (userScreen, newScreen);
+    lock.unlock();
+    closedScreen.reset();
 }
 
 void Adviser::endControlRequest (const std::string& phone) { closeRooms (Request::control, phone); }

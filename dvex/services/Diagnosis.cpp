@@ -30,7 +30,7 @@ struct JudgedShare
     JudgedShare() = default;
     JudgedShare (const Exchange& exchange, const std::string& itsCode, int64_t lastDay)
         : code (itsCode), bars (exchange.dayBars (code, threeMonths, lastDay + market::secondsPerDay, market::Adjustment::forward)),
-          figures (exchange.financial (code)), countsInMedian (! exchange.hasStagedDays (code))
+          figures (exchange.financial (code)), countsInMedianOfIndustry (! exchange.showsRareEvent (code))
     {
         hasRiskWarning = exchange.find (code)->name.find ("ST") != std::string::npos;    // The exchange puts these letters into the name.
         constexpr int tradingDaysOfYear = 250, reportedYears = 5;
@@ -61,7 +61,7 @@ struct JudgedShare
     double medianPriceToProfit = 0, medianPriceToBook = 0;               // in the industry
     std::vector<double> priceToProfitOfYear;             // on each trading day
     int yearsWithProfit = 0;
-    bool countsInMedian = true;                          // unless it is an example of a rare event
+    bool countsInMedianOfIndustry = true;
     bool hasRiskWarning = false;
 };
 
@@ -340,7 +340,7 @@ int scoreOf (const std::array<int, numParts>& pointsOfParts, bool hasRiskWarning
     return hasRiskWarning ? std::min (score, highestScoreWithRiskWarning) : score;
 }
 
-// Judges a share by all rules, unless it has been traded for less than a month.
+// Judges a share by all rules, unless it has been traded for less than a month. It gets a score if its company has published results.
 Diagnosis diagnose (const JudgedShare& share)
 {
     Diagnosis diagnosis { .code = share.code };
@@ -359,7 +359,7 @@ double medianOfIndustry (const std::vector<JudgedShare>& shares, double JudgedSh
 {
     std::vector<double> ratios;
     for (const auto& share : shares)
-        if (share.countsInMedian && share.*ratio > 0)
+        if (share.countsInMedianOfIndustry && share.*ratio > 0)
             ratios.push_back (share.*ratio);
     return ratios.size() > 1 ? market::medianOf (std::move (ratios)) : dvex::unknown;
 }

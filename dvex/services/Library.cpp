@@ -164,12 +164,12 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
                                                  backupNetwork ? "backup" : "main" });
     const std::chrono::seconds timeForAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
     const auto deadline = service::Clock::now() + timeForAllAttempts;
-    const int callNumber = ++library->latestCallNumber;
+    const int numberOfCall = ++library->latestCallNumber;
     if (! callback)
         callback = [] (bool) {};
-    library->executor.postAfter (library->delay(), [=, &running = *library]
+    library->executor.postAfter (library->simulatedDelay(), [=, &running = *library]
     {
-        running.accounts.setPresentUser (useridOrToken, callNumber);
+        running.accounts.setUserOfLatestCall (useridOrToken, numberOfCall);
         running.connection.waitUntilConnected (deadline, callback);
     });
 }

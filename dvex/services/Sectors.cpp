@@ -57,7 +57,7 @@ static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block, s
         if (quote == nullptr)                            // the share wasn't traded
             continue;
         sector.traded.push_back (quote);
-        const bool isExample = shares.exchange.hasStagedDays (code);            // what it does is staged, and says nothing of the market
+        const bool isExample = shares.exchange.showsRareEvent (code);           // what it does is staged, and says nothing of the market
         if (! isExample && quote->changePercent > 0)
             ++sector.rising;
         if (! isExample && quote->changePercent < 0)

@@ -29,7 +29,7 @@ void calendar::subscribe (JsonCallback callback)
 {
     tradingDays.subscribe (service::Arguments(), std::move (callback));
     if (const auto library = service::Library::running())
-        library->executor.postAfter (library->delay(), [&exchange = library->exchange]
+        library->executor.postAfter (library->simulatedDelay(), [&exchange = library->exchange]
                                      { tradingDays.pushToSubscribers (service::Arguments(), tradingDaysMessage (exchange)); });
 }
 

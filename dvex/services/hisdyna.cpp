@@ -54,7 +54,7 @@ void addTotalsOfShares (v1::Dyna& sectorQuote, const market::Exchange& exchange,
     for (const auto& code : sector.members)
     {
         const auto& share = shareQuotes.at (code);
-        const bool wasTraded = share.last > 0, isStagedExample = exchange.hasStagedDays (code);
+        const bool wasTraded = share.last > 0, isStagedExample = exchange.showsRareEvent (code);
         if (! wasTraded || isStagedExample)
             continue;
         sectorQuote.rising += share.change > 0 ? 1 : 0;

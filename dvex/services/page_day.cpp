@@ -41,7 +41,7 @@ int64_t dayBefore (const Exchange& exchange, int64_t day)
 std::vector<std::string> sharesThatCount (const Exchange& exchange)
 {
     auto codes = allShareCodes (exchange);
-    std::erase_if (codes, [&] (const std::string& code) { return exchange.hasStagedDays (code); });
+    std::erase_if (codes, [&] (const std::string& code) { return exchange.showsRareEvent (code); });
     return codes;
 }
 

@@ -373,7 +373,7 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
                 const int year = view.latest().year, quarter = view.latest().quarter;
                 const auto isProfitable = [&] (const std::string& code)
                 {
-                    if (exchange.hasStagedDays (code) || figures.publishedOn (code, year, quarter) > paper.time)
+                    if (exchange.showsRareEvent (code) || figures.publishedOn (code, year, quarter) > paper.time)
                         return false;
                     return figures.ofQuarter (code, year, quarter)->supplement()->netProfit > 0;
                 };
@@ -788,7 +788,7 @@ TEST_F (MarketArticles, TellHowTheMorningGoes)
     Exchange then { settingsAt ("2024-05-10 10:00:00") };
     int rising = 0;
     for (const auto& info : then.securities())
-        if (info.type == 9 && ! then.hasStagedDays (info.code))
+        if (info.type == 9 && ! then.showsRareEvent (info.code))
         {
             const auto quote = then.snapshot (info.code).quote;
             rising += quote.last > quote.previousClose;

@@ -230,7 +230,7 @@ TEST (MarketDay, TheNewestRatioLeadsToThatOfTheQuote)
         {
             std::vector<double> ofMembers;                   // 估值方位 shows them beside that of their industry
             for (const auto& code : industry->members)
-                if (const auto pe = exchange.figures().priceEarnings (code, 1); ! pe.empty() && pe[0].value > 0 && ! exchange.hasStagedDays (code))
+                if (const auto pe = exchange.figures().priceEarnings (code, 1); ! pe.empty() && pe[0].value > 0 && ! exchange.showsRareEvent (code))
                     ofMembers.push_back (pe[0].value);
             std::ranges::sort (ofMembers);
             const double median = (ofMembers.at ((ofMembers.size() - 1) / 2) + ofMembers.at (ofMembers.size() / 2)) / 2;
