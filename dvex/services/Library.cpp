@@ -92,7 +92,7 @@ Library::Library (Settings chosen)
 Library::~Library() = default;
 
 // How long the next answer takes: a random time within the limits of the settings.
-Milliseconds Library::delay() const
+Milliseconds Library::simulatedDelay() const
 {
     thread_local std::minstd_rand random { std::random_device()() };
     return std::max (leastDelay, Milliseconds (std::uniform_int_distribution (settings.shortestDelay, settings.longestDelay) (random)));
@@ -103,7 +103,7 @@ void Library::request (const std::string& name, const Arguments& arguments, std:
 {
     calls.record (name, arguments);
     const auto outcome = calls.takePlannedOutcome (name);
-    const auto wait = outcome.delay ? std::max (leastDelay, Milliseconds (*outcome.delay)) : delay();
+    const auto wait = outcome.delay ? std::max (leastDelay, Milliseconds (*outcome.delay)) : simulatedDelay();
     if (server == Server::account)
         executor.postAfter (wait, [answer, outcome] { answer (outcome); });
     else if (connection.isConnected())

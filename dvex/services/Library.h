@@ -33,7 +33,7 @@ public:
     enum class Server { market, account };               // a lost connection concerns the market's servers only
 
     void request (const std::string& name, const Arguments& arguments, std::function<void (const Outcome&)> answer, Server server = Server::market);
-    Milliseconds delay() const;
+    Milliseconds simulatedDelay() const;
     static constexpr Milliseconds leastDelay { 2 };      // the call that asks returns first
 
     const Settings settings;
