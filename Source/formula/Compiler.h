@@ -81,7 +81,7 @@ private:
     // Expressions give the type of their value
     int getComputedType (int leftType, int rightType);
     using CompileValue = int();
-    CompileValue compileExpression, compileAnd, compileComparison, compileSum, compileFirstProduct, compileNegatedProduct, compileProduct,
+    CompileValue compileExpression, compileAnd, compileComparison, compileSum, compileProductWithSign, compileNegatedProduct, compileProduct,
                  compilePrimary, compileText, compileNegativeNumber, compileBrackets, compileName, compileVariable, compileOtherSecurity,
                  compileReference;
     int compileConstant (int opcode, int type), compileCall (int functionId), compileArgumentVariable (int functionId);
@@ -92,7 +92,7 @@ private:
     Reference readReference();
     using ReadPart = void (Reference& reference);
     ReadPart readReferencedName, readQuoteField, readExtension, readFormulaOutput, readOutputName, readPeriod;
-    std::string readNameInQuotes() { const auto name = scanner.readReferenceName(); readNextToken(); return name; }
+    std::string readNameBehindToken() { const auto name = scanner.readReferenceName(); readNextToken(); return name; }
     bool isAtPeriod() const { return token.kind == Token::hash || token.kind == Token::doubleHash; }
     std::shared_ptr<CFormula> findReferenced (const std::string& name);
     int compileReferenceArguments (const Reference& reference);
@@ -115,7 +115,7 @@ private:
     void setType (CVariableTable& variable, int type), setTypeByElement (CVariableTable& variable, int elementType);
     void makeOutput (CVariableTable& variable), compileAttributes (OutputAttributes& attributes);
     bool isAssignment (const Meaning& firstWord) const, isAssignmentToElement() const;
-    size_t compileFirstCount(), readVariableToSet (formula_errors::Code errorIfNoVariable = formula_errors::syntaxError);
+    size_t compileFirstCount(), readVariableToSetOrFail (formula_errors::Code errorIfNoVariable = formula_errors::syntaxError);
     void addOutput (const CVariableTable& variable), addIntermediate (const CVariableTable& variable);
 
     CFormula& formula;

@@ -59,10 +59,10 @@ int FuncParser::compileComparison()
     return getComputedType (leftType, rightType);
 }
 
-// Compiles a sum: products joined by + and -. Gives its type. Between texts both signs are allowed, too: 'ABC' - 'B' is 'AC'.
+// Compiles a sum: products joined by + and -, the first of which may have a sign. Gives its type. Texts can be joined, too: 'ABC' - 'B' is 'AC'.
 int FuncParser::compileSum()
 {
-    int type = compileFirstProduct();
+    int type = compileProductWithSign();
     while (token.kind == Token::add || token.kind == Token::subtract)
     {
         const int opcode = readOperator();
@@ -76,7 +76,7 @@ int FuncParser::compileSum()
 }
 
 // Compiles the first product of a sum, which may have a sign, as in -X. The sign of a number such as -5 belongs to the number itself.
-int FuncParser::compileFirstProduct()
+int FuncParser::compileProductWithSign()
 {
     if (token.kind == Token::add)
         readNextToken();
@@ -347,15 +347,15 @@ static uint32_t findFormulaKind (const std::string& word)
     return keyword == Keyword::system ? reference_kinds::trading : 0;
 }
 
-// Reads the name in a reference, before which the kind of the formula may stand, as in "SYSTEM.NAME".
+// Reads the name that a reference begins with. The kind of the formula and a dot may stand before it, as in "SYSTEM.NAME".
 void FuncParser::readReferencedName (Reference& reference)
 {
     constexpr size_t longestName = 1000;
-    std::string name = readNameInQuotes();
+    std::string name = readNameBehindToken();
     if (token.kind == Token::dot)
         reference.kind = findFormulaKind (name);
     if (reference.kind != 0)
-        name = readNameInQuotes();
+        name = readNameBehindToken();
     if (name.empty() || name.size() > longestName)
         fail (syntaxError);
     reference.record.name = name;
@@ -370,12 +370,13 @@ void FuncParser::readQuoteField (Reference& reference)
     readNextToken();
 }
 
-// The part @FUNCTION of "LIBRARY@FUNCTION", a function from outside the program.
+// Reads the part @FUNCTION of "LIBRARY@FUNCTION", a function from outside the program.
 void FuncParser::readExtension (Reference& reference)
 {
-    reference.record.output = scanner.readReferenceName();
-    if (reference.record.output.empty())
+    const std::string function = scanner.readReferenceName();
+    if (function.empty())
         fail (functionNameMissing);
+    reference.record.output = function;
     reference.kind = reference_kinds::extension;
     readNextToken();
 }
@@ -402,11 +403,11 @@ void FuncParser::readOutputName (Reference& reference)
     readNextToken();
 }
 
-// Reads the period of a reference: #WEEK for weekly bars, or ##WEEK for the week before each.
+// Reads the period of a reference: #WEEK for the values of the same week, or ##WEEK for those of the week before.
 void FuncParser::readPeriod (Reference& reference)
 {
     if (token.kind == Token::doubleHash)
-        reference.kind |= reference_kinds::shifted;
+        reference.kind |= reference_kinds::barBefore;
     readNextToken();
     const int period = token.kind == Token::name ? findPeriodCode (token.word) : unknownWord;
     if (period == unknownWord)

@@ -60,8 +60,8 @@ bool FuncParser::isAssignment (const Meaning& firstWord) const
 bool FuncParser::isAssignmentToElement() const
 {
     Scanner ahead (scanner);
-    int openBrackets = ahead.next().kind == Token::openSquareBracket ? 1 : 0;
-    while (openBrackets > 0)
+    int openBrackets = 0;
+    do
     {
         const int kind = ahead.next().kind;
         if (kind == Token::end || kind == Token::semicolon)
@@ -70,14 +70,14 @@ bool FuncParser::isAssignmentToElement() const
             ++openBrackets;
         if (kind == Token::closeSquareBracket)
             --openBrackets;
-    }
+    } while (openBrackets > 0);
     return isAssignmentSign (ahead.next().kind);
 }
 
 // Compiles an assignment, such as X := 5, X[3] := 5, or X : 5, COLORRED. The colon makes X an output.
 void FuncParser::compileAssignment()
 {
-    const size_t index = readVariableToSet (Code::reservedWord);
+    const size_t index = readVariableToSetOrFail (Code::reservedWord);
     const bool isElement = token.kind == Token::openSquareBracket;
     if (isElement)
         compileElementNumber();
@@ -111,7 +111,7 @@ void FuncParser::setTypeByElement (CVariableTable& variable, int elementType)
     if (! isNumberOrText (elementType))
         fail (wrongElementType);
     if (elementType == typeNumber && ! variable.isArray)
-        variable.define (typeSeries);
+        setType (variable, typeSeries);
     else
         setType (variable, elementType);
 }
@@ -274,7 +274,7 @@ void FuncParser::compileDeclarations()
 // Compiles the declaration of a variable, NAME = value, or of an array, NAME[length] = value of each element.
 void FuncParser::compileDeclaration()
 {
-    const size_t index = readVariableToSet();
+    const size_t index = readVariableToSetOrFail();
     if (token.kind == Token::openSquareBracket)
         return compileArray (index);
     expectEqualSign();
@@ -310,7 +310,7 @@ void FuncParser::compileArray (size_t index)
 }
 
 // Reads the name of a variable that gets a value, and gives its index.
-size_t FuncParser::readVariableToSet (Code errorIfNoVariable)
+size_t FuncParser::readVariableToSetOrFail (Code errorIfNoVariable)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         fail (errorIfNoVariable);
@@ -412,7 +412,7 @@ void FuncParser::compileNumberBeforeDo()
 // Compiles the part "counter = first" of a FOR loop. Gives the index of the counter among the variables.
 size_t FuncParser::compileFirstCount()
 {
-    const size_t counter = readVariableToSet();
+    const size_t counter = readVariableToSetOrFail();
     expectEqualSign();
     if (compileExpression() != typeNumber || variables[counter].isArray)
         fail (syntaxError);

@@ -10,11 +10,11 @@ namespace {
 
 // A text is written as symbols: bytes, and lengths of matches. A match repeats earlier bytes, and the distance back to them follows.
 constexpr int windowSize = 4096;                      // the largest distance
-constexpr int shortestMatch = 3, longestMatch = 60;
+constexpr int minMatchLength = 3, maxMatchLength = 60;
 constexpr size_t firstMatchSymbol = 256;              // for a match of the shortest length
-constexpr size_t lengthToSymbol (size_t matchLength) { return firstMatchSymbol + matchLength - shortestMatch; }
-constexpr size_t symbolToLength (size_t symbol) { return symbol - firstMatchSymbol + shortestMatch; }
-constexpr unsigned symbolCount = lengthToSymbol (longestMatch) + 1;
+constexpr size_t lengthToSymbol (size_t matchLength) { return firstMatchSymbol + matchLength - minMatchLength; }
+constexpr size_t symbolToLength (size_t symbol) { return symbol - firstMatchSymbol + minMatchLength; }
+constexpr unsigned symbolCount = lengthToSymbol (maxMatchLength) + 1;
 
 struct BitWriter
 {
@@ -71,17 +71,17 @@ struct PrefixCodes
     std::array<uint8_t, 64> codes {};
     std::array<uint8_t, 64> lengths { 3, 4, 4, 4, 5, 5, 5, 5, 5, 5, 5, 5, 6, 6, 6, 6, 6, 6, 6, 6, 6, 6, 6, 6, 7, 7, 7, 7, 7, 7, 7, 7,
                                       7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8 };
-    std::array<uint8_t, 256> numberAtBeginOf {};      // for each byte, the number whose code it begins with
+    std::array<uint8_t, 256> numberOfByte {};         // for each byte, the number whose code it begins with
 
-    // Divides all possible bytes among the numbers from 0 to 63. The first bits, which the bytes of a number have in common, are its code.
+    // Gives each number from 0 to 63 a code, and notes all bytes that begin with this code.
     constexpr PrefixCodes()
     {
-        size_t byte = 0;
+        size_t nextByte = 0;
         for (uint8_t number = 0; number < codes.size(); ++number)
         {
-            codes[number] = getFirstBits (byte, lengths[number]);
-            for (; getFirstBits (byte, lengths[number]) == codes[number]; ++byte)
-                numberAtBeginOf[byte] = number;
+            codes[number] = getFirstBits (nextByte, lengths[number]);
+            while (getFirstBits (nextByte, lengths[number]) == codes[number])
+                numberOfByte[nextByte++] = number;
         }
     }
 
@@ -100,7 +100,7 @@ void writeDistance (size_t distance, BitWriter& writer)
 // Reads a distance from 1 to 4096. Its upper six bits have a code of 3 to 8 bits, and its lower six are written as they are.
 size_t readDistance (BitReader& reader)
 {
-    const size_t upperBits = prefixCodes.numberAtBeginOf[reader.peekByte()];
+    const size_t upperBits = prefixCodes.numberOfByte[reader.peekByte()];
     reader.position += prefixCodes.lengths[upperBits];
     const size_t lowerBits = reader.readBits (6);
     return upperBits * 64 + lowerBits + 1;
@@ -193,8 +193,8 @@ private:
     void swapNodes (unsigned node1, unsigned node2)
     {
         std::swap (sortedNodes[node1], sortedNodes[node2]);
-        notePlace (node1);
-        notePlace (node2);
+        updateLinksTo (node1);
+        updateLinksTo (node2);
     }
 
     // Halves how often each symbol was counted, so that later ones count more, and builds the Huffman tree anew.
@@ -206,13 +206,13 @@ private:
         buildTreeAboveLeaves();
     }
 
-    // Builds a Huffman tree from its leaves: the two rarest nodes get a parent, then the next two, until all nodes are there.
+    // Builds a Huffman tree from its leaves: the two rarest nodes get a parent, then the next two, until all nodes are there and linked.
     void buildTreeAboveLeaves()
     {
-        for (unsigned rarest = 0; sortedNodes.size() < nodeCount; rarest += 2)
-            insertParentOf (rarest, rarest + 1);
+        for (unsigned child = 0; sortedNodes.size() < nodeCount; child += 2)
+            insertParentOf (child, child + 1);
         for (unsigned node = 0; node < nodeCount; ++node)
-            notePlace (node);
+            updateLinksTo (node);
     }
 
     // Inserts the parent of two nodes into the list, which stays sorted by frequency.
@@ -224,7 +224,7 @@ private:
     }
 
     // Notes where in the list a node stands: as the leaf of its symbol, or as the parent of its two children.
-    void notePlace (unsigned place)
+    void updateLinksTo (unsigned place)
     {
         const Node& node = sortedNodes[place];
         if (node.isLeaf())
@@ -249,14 +249,14 @@ struct Match
 class MatchFinder
 {
 public:
-    // Begins at the first byte of a text. Its beginning can repeat blanks, as if these stood before the text.
+    // Begins at the first byte of a text. The text is searched as if blanks stood before it.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        std::ranges::fill (ringBuffer, behindText);
+        std::ranges::fill (ringBuffer, unusedByte);
         std::fill_n (ringBuffer, beginOfText, ' ');
-        for (int i = 0; i < longestMatch; ++i)
+        for (int i = 0; i < maxMatchLength; ++i)
             loadNextByte();
-        for (int blanks = 1; blanks <= longestMatch; ++blanks)
+        for (int blanks = 1; blanks <= maxMatchLength; ++blanks)
             addPlaceAndFindMatch (beginOfText - blanks);
         addPlaceAndFindMatch (beginOfText);
     }
@@ -271,7 +271,7 @@ public:
         return { static_cast<int> (std::min (static_cast<size_t> (match.length), bytesLeft)), match.distance };
     }
 
-    // Goes on by some bytes of the text. Later parts of the text can repeat what begins at any of them.
+    // Goes forward in the text byte by byte, and finds the longest match at each position.
     void advance (int byteCount)
     {
         for (int i = 0; i < byteCount; ++i)
@@ -285,9 +285,9 @@ public:
 
 private:
     static constexpr int none = windowSize;
-    static constexpr int beginOfText = windowSize - longestMatch;    // blanks lie before it
-    static constexpr int repeatedBytes = longestMatch - 1;
-    static constexpr uint8_t behindText = 0xff;
+    static constexpr int beginOfText = windowSize - maxMatchLength;  // blanks lie before it
+    static constexpr int repeatedBytes = maxMatchLength - 1;
+    static constexpr uint8_t unusedByte = 0xff;
 
     static int getPlaceInBuffer (size_t positionInText) { return static_cast<int> ((positionInText + beginOfText) % windowSize); }
 
@@ -318,14 +318,14 @@ private:
     }
 
     // Adds a place of the text to a binary search tree, and finds the longest match with the places that it meets on its way down.
-    void addToTreeAndFindMatch (int& branch, int place)
+    void addToTreeAndFindMatch (int& root, int place)
     {
-        if (branch == none)
-            return attach (branch, place);
-        const int otherPlace = branch;
+        if (root == none)
+            return attach (root, place);
+        const int otherPlace = root;
         const int equalBytes = countEqualBytes (place, otherPlace);
         keepBetterMatch ({ .length = equalBytes, .distance = getDistance (otherPlace, place) });
-        if (equalBytes == longestMatch)
+        if (equalBytes == maxMatchLength)
             replaceNode (otherPlace, place);
         else if (ringBuffer[place + equalBytes] < ringBuffer[otherPlace + equalBytes])
             addToTreeAndFindMatch (nodes[otherPlace].left, place);
@@ -339,7 +339,7 @@ private:
     int countEqualBytes (int place1, int place2) const
     {
         const uint8_t* bytes = ringBuffer + place1;
-        return static_cast<int> (std::mismatch (bytes, bytes + longestMatch, ringBuffer + place2).first - bytes);
+        return static_cast<int> (std::mismatch (bytes, bytes + maxMatchLength, ringBuffer + place2).first - bytes);
     }
 
     // Removes a node from its binary search tree, if it is in one.
@@ -404,7 +404,7 @@ private:
 void compressNext (MatchFinder& finder, SymbolTree& tree, BitWriter& writer)
 {
     const Match match = finder.getMatch();
-    if (match.length < shortestMatch)
+    if (match.length < minMatchLength)
     {
         tree.write (finder.getByte(), writer);
         return finder.advance (1);
@@ -426,7 +426,7 @@ void expandNext (SymbolTree& tree, BitReader& reader, std::string& text)
 }
 
 // What a compressed text can repeat at its beginning, as the file format lays it down.
-std::string getPresetDictionary() { return std::string (longestMatch, '\0') + std::string (windowSize - longestMatch, ' '); }
+std::string getPresetDictionary() { return std::string (maxMatchLength, '\0') + std::string (windowSize - maxMatchLength, ' '); }
 
 // Expands a compressed text of this length.
 std::string expandText (std::string_view source, size_t length)

@@ -43,8 +43,8 @@ Value::Series copyPointer (const Value::Series& series) { return std::weak_ptr (
 
 }
 
-Evaluator::Evaluator (CFormulaRunner::Listener* listenerToUse, const CFormulaMgr* storeToUse)
-    : listener (listenerToUse)
+Evaluator::Evaluator (CFormulaRunner::Listener* sourceToUse, const CFormulaMgr* storeToUse)
+    : dataSource (sourceToUse)
     , store (storeToUse != nullptr ? storeToUse : CFormulaMgr::getInstance())
 {
 }
@@ -61,9 +61,9 @@ void Evaluator::setSecurity (const std::string& newCode, int newPeriod)
 {
     code = newCode;
     period = newPeriod;
-    security = listener != nullptr ? listener->getSecurityInfo (code) : SecurityRecord();
-    setBars (listener != nullptr ? listener->getBarSeries (code, period) : Bars());
-    extra = listener != nullptr ? listener->getExtraSeries (code) : ExtraSeries();
+    security = dataSource != nullptr ? dataSource->getSecurityInfo (code) : SecurityRecord();
+    setBars (dataSource != nullptr ? dataSource->getBarSeries (code, period) : Bars());
+    extra = dataSource != nullptr ? dataSource->getExtraSeries (code) : ExtraSeries();
 }
 
 // Runs a formula, with these arguments for its first parameters. Gives 0 for success, or the code of the error that ended the run.
@@ -110,7 +110,7 @@ void Evaluator::resetVariables (std::span<const double> arguments)
     variables.assign (parameterCount + formula->variableSlots.size(), {});
     for (size_t i = 0; i < parameterCount; ++i)
         variables[i].value = i < arguments.size() ? arguments[i] : getUserNumber (formula->params[i]);
-    variablesWithValue = parameterCount;
+    endOfSetVariables = parameterCount;
     drawings.clear();
 }
 
@@ -144,7 +144,7 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opLoadVariable:  return loadVariable (instruction);
         case opStoreVariable: return storeVariable (instruction);
         case opReference:     return loadReference (instruction);
-        case opOtherSecurity: return push (Value::makeInvalidSeries());
+        case opOtherSecurity: return loadOtherSecurity();
         case opDeclareArray:  return declareArray (instruction);
         case opFillArray:     return fillArray (instruction);
         case opIncrement:     ++getVariable (instruction.index()).value.number; return;
@@ -236,13 +236,13 @@ Evaluator::Variable& Evaluator::getVariable (int number)
     return variables[index];
 }
 
-// The variable with this number, which gets a value now. It is made if it doesn't exist yet.
+// The variable with this number, which gets a value now. It is added if it doesn't exist yet.
 Evaluator::Variable& Evaluator::getVariableToSet (int number)
 {
     const auto index = static_cast<size_t> (number);
     if (index >= variables.size())
         variables.resize (index + 1);
-    variablesWithValue = std::max (variablesWithValue, index + 1);
+    endOfSetVariables = std::max (endOfSetVariables, index + 1);
     return variables[index];
 }
 
@@ -296,7 +296,7 @@ void Evaluator::storeVariable (const Instruction& instruction)
         variable.setValue (popForVariable());
 }
 
-// Takes the new value of a variable from the stack. If it isn't computed yet, that is done now, unless it's fast to read anyway.
+// Takes the new value of a variable from the stack. A value that would be slow to read is computed now.
 Value Evaluator::popForVariable()
 {
     Value value = popUncomputed();

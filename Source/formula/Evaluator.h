@@ -54,7 +54,7 @@ struct Value
 class Evaluator
 {
 public:
-    Evaluator (CFormulaRunner::Listener* listener, const CFormulaMgr* store);
+    Evaluator (CFormulaRunner::Listener* dataSource, const CFormulaMgr* store);
 
     using Bars = std::vector<v1::HisQuote>;
     void setSecurity (const std::string& code, int period), setBars (Bars newBars);
@@ -96,12 +96,11 @@ private:
     void endRun() { clearTemporaryValues(); context->runningFormulas.pop_back(); context = nullptr; formula = nullptr; }
     int computeResults (std::span<const double> arguments);
     void resetVariables (std::span<const double> arguments);
-    void clearTemporaryValues() { stack.clear(); knownCalls.clear(); aligned.clear(); }
-    void execute();
+    void clearTemporaryValues() { stack.clear(); knownCalls.clear(); aligned.clear(); }  // else results copy the series that these share
+    void execute(), executeOperator (int opcode), callFunction (int id), jumpTo (size_t position), limitLoopTime();
     using Execute = void (const Instruction& instruction);
     Execute executeOne, loadVariable, storeVariable, declareArray, fillArray, loadReference;
-    void executeOperator (int opcode);
-    void jumpTo (size_t position);
+    void loadOtherSecurity() { push (Value::makeInvalidSeries()); }  // DATA2.CLOSE never has a value
     void jumpIfFalse (const Instruction& instruction) { if (! popCondition()) nextPosition = instruction.operand; }
     void push (Value value);
     std::string getText (size_t index) const { return index < formula->texts.size() ? formula->texts[index] : std::string(); }
@@ -134,7 +133,7 @@ private:
     Value applyOperator (int operation, Value& left, Value& right), applyToSeries (int operation, Value& left, Value& right);
     Series reuseOrMakeSeries (const Value& left, const Value& right);
     Value combineTexts (int operation, const Value& left, const Value& right) const, applyOrToSeries (Value& left, Value& right);
-    void setStart (Series& series, int newStart);
+    void setStartAndAddZeros (Series& series, int newStart), makeOwnSeries (Value& value);
 
     // Several operators are computed together, when somebody needs the values
     bool hasManyBars() const;
@@ -142,17 +141,15 @@ private:
     std::optional<Value> computeLater (Calculation calculation);
     std::optional<Value> applyOperatorLazily (int opcode, const Value& left, const Value& right);
     std::optional<Value> callIfLazily (Arguments arguments), callRefLazily (Arguments arguments);
-    void computeIfLazy (Value& value);
+    void computeIfLazy (Value& value), computeBlock (const Calculation& calculation, int firstBar, double* output);
     Series computeNow (const Calculation& calculation);
-    void computeBlock (const Calculation& calculation, int firstBar, double* output);
 
     // Calls that stand in the formula more than once are computed once
     struct KnownCall { int id; std::vector<Value> arguments; Value result; };
-    void findRepeatedCalls();
+    void findRepeatedCalls(), rememberCall (KnownCall call);
     bool wasFormulaSearched() const { return searchedFormula == formula && repeatedCalls.size() == formula->instructions.size(); }
     bool formulaRepeatsThisCall() const { return repeatedCalls[nextPosition - 1]; }
     static bool isComputedOnce (int function) { return findImplementation (function) == &Evaluator::computeOnce; }
-    void rememberCall (KnownCall call);
 
     // Functions
     static const std::unordered_map<int, Function> implementations;
@@ -160,10 +157,9 @@ private:
     using Implementation = Value (int id, Arguments arguments);
     Implementation computeOnce, computeForAllBars, draw, callBarData, callNothing, callZero, callEmptyText, callConstant, callBarNumber,
         callBarStatus, callIsLastBar, callPriceEarnings, callIndex, callWithOneValue, callWithTwoValues, callBound, callRandom, callSystemValue,
-        callCostOrWinner, callValueWhen, callSetLowerBound, callIf, chooseForEachBar, callBetween, callColour, callTurning, findTurnsOfPrices,
+        callCostOrWinner, callValueWhen, callSetLowerBound, callIf, chooseForEachBar, callBetween, callColour, callTurning, findTurnsOfChosenPrices,
         callParabolic, callSort, callSortPosition, callOption, computeOptionForAllBars, callOtherIndicator, callSecurityText, callCompareTexts,
         callChangeText, callPartOfText, callTextLength, callNumberToText, callTextToNumber, callFindText, callFormulaNote;
-    void callFunction (int id);
     Value getResultOfCall (const FormulaFunction& function, Arguments arguments);
     std::optional<Value> callLazily (const FormulaFunction& function, Arguments arguments);
     static KernelCall makeKernelCall (Arguments arguments);
@@ -174,12 +170,10 @@ private:
     void countTowardsMemoryLimit (double bytes) { useUp (context->memoryLeft, bytes); }
     void countTowardsWorkLimit (double values) { useUp (context->workLeft, values); }
     static void useUp (double& allowance, double amount);
-    void limitLoopTime();
     Series getBarField (int id);
     const double* getPrices (const char* function);
     struct Elements { std::span<double> values; int64_t firstNumber = 1; };      // of an array or series, counted from 1
     Elements getElementsToSort (Arguments arguments), getAllElements (Variable& variable);
-    void makeOwnSeries (Value& value);
 
     // Drawings
     void setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value& argument), copySeries (Value& argument, CDataArray& copy);
@@ -193,6 +187,7 @@ private:
     };
     Value getQuote (const std::string& code, int field), getQuoteOrCapital (const std::string& code, int field);
     Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);
+    bool mayRead (const CFormula& other) const { return dataSource != nullptr && dataSource->mayRead (other.getName()); }
     std::shared_ptr<const CFormula> findReferencedFormula (const std::string& name) const;
     void prepareRun (Evaluator& otherRun, const std::string& otherCode, int otherPeriod);
     void runOtherFormula (Evaluator& otherRun, const CFormula& formula, std::span<const double> arguments);
@@ -204,12 +199,12 @@ private:
 
     // Results
     void collectResults(), markSignals(), addOutput (Variable& variable);
-    std::span<Variable> getVariablesAfterParameters() { return std::span (variables).first (variablesWithValue).subspan (parameterCount); }
+    std::span<Variable> getVariablesAfterParameters() { return std::span (variables).first (endOfSetVariables).subspan (parameterCount); }
     FormulaResult makeResult (Variable& variable);
     Series makeLineData (Value value);
-    static FormulaLine* findLine (const CResults& resultsOfRun, std::string_view name);
+    static FormulaLine* findOutput (const CResults& resultsOfRun, std::string_view name);
 
-    CFormulaRunner::Listener* listener;
+    CFormulaRunner::Listener* dataSource;
     const CFormulaMgr* store;
 
     std::string code;
@@ -227,7 +222,7 @@ private:
     size_t nextPosition = 0;                          // of the instruction after the current one
     std::vector<Value> stack;
     std::vector<Variable> variables;                  // parameters first
-    size_t parameterCount = 0, variablesWithValue = 0;
+    size_t parameterCount = 0, endOfSetVariables = 0;
     std::map<std::string, AlignedBars> aligned;       // bars of other securities
     std::vector<std::shared_ptr<FormulaDraw>> drawings;
     CResults results;

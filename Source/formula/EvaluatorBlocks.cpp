@@ -110,13 +110,14 @@ struct Calculation
     }
 };
 
-// Computes an operator such as +, or IF (condition, yes, no), for some neighbouring bars.
+// Computes an operator such as +, or IF (condition, yes, no), for some neighbouring bars. Each operand is a series or a number.
 static void computeOperator (const Calculation::Step& step, const Operand* operands, double* results, int count)
 {
     if (step.kind == Calculation::ifThenElse)
         return chooseElements (operands[0], operands[1], operands[2], results, count);
     const Operand &left = operands[0], &right = operands[1];
-    applyElements (step.opcode, left.values, left.number, right.values, right.number, results, 0, count);
+    constexpr int first = 0;
+    applyElements (step.opcode, left.values, left.number, right.values, right.number, results, first, count);
 }
 
 // Whether a series can be read as fast as if it were computed, because it's only another one, read some bars earlier.
@@ -146,13 +147,13 @@ static bool combinesSeries (const Value& left, const Value& right)
     return hasSeries (left) && (hasSeries (right) || right.isNumber());
 }
 
-// Whether an operator has results only for bars at which both sides have a value. OR also has them where only one side does.
-static bool needsBothSides (int opcode) { return opcode != opOr; }
+// Whether an operator can be computed later, when somebody needs the result. OR can't, as it has results even where one side has no value.
+static bool canBeComputedLater (int opcode) { return opcode != opOr; }
 
 // Prepares an operator such as +, to be computed when somebody needs the result. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& left, const Value& right)
 {
-    if (! hasManyBars() || ! combinesSeries (left, right) || ! needsBothSides (opcode))
+    if (! hasManyBars() || ! combinesSeries (left, right) || ! canBeComputedLater (opcode))
         return {};
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::operation, .opcode = opcode }, { &left, &right }));
 }

@@ -217,7 +217,7 @@ KernelCall Evaluator::makeKernelCall (Arguments arguments)
     return { .argument1 = inputs[0], .argument2 = inputs[1], .argument3 = inputs[2], .argument4 = inputs[3] };
 }
 
-// Finds the kernel, a loop over all bars, that computes a function. Some functions have a faster one for a number, as in MA (CLOSE, 5).
+// Finds the kernel that computes a function. Each function has one, and some have another that is faster for a number, as in MA (CLOSE, 5).
 const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
     using enum Shape;
@@ -230,7 +230,7 @@ const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
     return nullptr;
 }
 
-// Computes a function for all bars, unless the formula has used up its computing time.
+// Computes a function for all bars, and counts the computed values towards the formula's work limit.
 Value Evaluator::runKernel (const KernelRow& kernel, const KernelCall& call)
 {
     const double valuesPerBar = kernel.readsWindows ? getLongestWindow (kernel, call) : 1;
@@ -248,7 +248,7 @@ Value Evaluator::computeSeries (const KernelRow& kernel, KernelCall call)
     return result;
 }
 
-// Estimates how many bars a function reads for one value: 5 for MA (CLOSE, 5), and the largest N for MA (CLOSE, N) with a series N.
+// Estimates how many bars a function reads for one value: the largest number in its arguments, or in the series N of MA (CLOSE, N).
 double Evaluator::getLongestWindow (const KernelRow& kernel, const KernelCall& call) const
 {
     double longest = 1;

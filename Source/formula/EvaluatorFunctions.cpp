@@ -62,7 +62,7 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
              .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
 
-// The first bar for which VALUEWHEN (condition, data) has a result: the first of the condition, or of the data if the condition is met before.
+// The first bar for which VALUEWHEN (condition, data) has a result. Until the condition is met, the result is 0 and needs no data.
 int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 {
     for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
@@ -71,11 +71,8 @@ int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
     return condition.firstValid;
 }
 
-// The arguments of OPTION (type, days, price, strike, interest, volatility, dividend) that may differ from bar to bar.
-std::array<const Value*, 4> getChangingTerms (std::span<Value> arguments)
-{
-    return { &arguments[1], &arguments[2], &arguments[3], &arguments[5] };
-}
+// The arguments of OPTION (type, days, price, strike, interest, volatility, dividend) that may be series.
+std::array<const Value*, 4> getPossibleSeries (std::span<Value> terms) { return { &terms[1], &terms[2], &terms[3], &terms[5] }; }
 
 // Stands for a series without values. As IF may read all its bars, it borrows the values of another series.
 KernelInput makeEmptyInput (const KernelInput& other, int barCount) { return { .values = other.values, .firstValid = barCount }; }
@@ -123,8 +120,10 @@ Value Evaluator::callConstant (int id, Arguments)
         return 100.0;
     if (function == "DRAWNULL")                          // a point with this value isn't drawn
         return DBL_MAX;
-    const MarketTime now (listener != nullptr ? listener->getTime() : std::time (nullptr));
-    return static_cast<double> (function == "CURRENTDATE" ? now.getDate() : now.getTime());
+    const MarketTime now (dataSource != nullptr ? dataSource->getTime() : std::time (nullptr));
+    if (function == "CURRENTDATE")
+        return static_cast<double> (now.getDate());
+    return static_cast<double> (now.getTime());          // CURRENTTIME
 }
 
 // BARPOS: the number of each bar, counted from 1.
@@ -191,7 +190,7 @@ Value Evaluator::callRandom (int, Arguments arguments)
 Value Evaluator::callSystemValue (int, Arguments arguments)
 {
     const auto type = std::clamp<int64_t> (toWholeNumber (std::round (arguments[0].number)), 1, 6);
-    return listener != nullptr ? listener->getSystemValue (static_cast<int> (type)) : 0.0;
+    return dataSource != nullptr ? dataSource->getSystemValue (static_cast<int> (type)) : 0.0;
 }
 
 // Estimates from past trades what the owners of a share have paid for it (COST), or how many of them have a profit (WINNER).
@@ -256,7 +255,7 @@ Value Evaluator::callSetLowerBound (int, Arguments arguments)
         value.series->firstValid = noValidBar;
         return 0.0;
     }
-    setStart (value.series, static_cast<int> (barNumber) - 1);
+    setStartAndAddZeros (value.series, static_cast<int> (barNumber) - 1);
     return static_cast<double> (barNumber);
 }
 
@@ -315,11 +314,11 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Finds where a series turns, as ZIG (CLOSE, 5) does. PEAK (CLOSE, 5, 1) and its like only take turns of at least 1.
+// Finds where a series turns, as ZIG (CLOSE, 5) does, or with a number for the prices ZIG (3, 5). Only zigzag lines may have turns below 1.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
     if (arguments[0].isNumber())
-        return findTurnsOfPrices (id, arguments);
+        return findTurnsOfChosenPrices (id, arguments);
     const int smallestTurn = toCount (arguments[1].number).value_or (0);
     const bool isZigzag = arguments.size() == 2;
     if (smallestTurn < 1 && ! isZigzag)
@@ -327,23 +326,26 @@ Value Evaluator::callTurning (int id, Arguments arguments)
     return computeForAllBars (id, arguments);
 }
 
-// Finds where prices turn. The first argument chooses them: 0 OPEN, 1 HIGH, 2 LOW, 3 CLOSE, 4 LOW and HIGH together.
-Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
+// Finds where prices turn. The first argument chooses the prices: 0 OPEN, 1 HIGH, 2 LOW, 3 CLOSE, 4 LOW and HIGH together.
+Value Evaluator::findTurnsOfChosenPrices (int id, Arguments arguments)
 {
     const auto* kernel = findKernelFor (id, arguments);
     const double smallestTurn = arguments[1].number;
     if (kernel == nullptr || ! isPositive (smallestTurn) || barCount == 0)
         return Value::makeInvalidSeries();
-    KernelCall call = makeKernelCall (arguments);
+    const double *prices = nullptr, *secondPrices = nullptr;
     switch (toCount (arguments[0].number).value_or (-1))
     {
-        case 0:  call.argument1 = { .values = getPrices ("OPEN") }; break;
-        case 1:  call.argument1 = { .values = getPrices ("HIGH") }; break;
-        case 2:  call.argument1 = { .values = getPrices ("LOW") }; break;
-        case 3:  call.argument1 = { .values = getPrices ("CLOSE") }; break;
-        case 4:  call.argument1 = { .values = getPrices ("LOW") }; call.argument4 = { .values = getPrices ("HIGH") }; break;
+        case 0:  prices = getPrices ("OPEN"); break;
+        case 1:  prices = getPrices ("HIGH"); break;
+        case 2:  prices = getPrices ("LOW"); break;
+        case 3:  prices = getPrices ("CLOSE"); break;
+        case 4:  prices = getPrices ("LOW"); secondPrices = getPrices ("HIGH"); break;
         default: return Value::makeInvalidSeries();
     }
+    KernelCall call = makeKernelCall (arguments);
+    call.argument1 = { .values = prices };
+    call.argument4 = { .values = secondPrices };
     return runKernel (*kernel, call);
 }
 
@@ -371,7 +373,7 @@ Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
     return { .values = all.values.subspan (skippedCount, count), .firstNumber = first };
 }
 
-// The elements of an array, or the values of a series from its first one on. The caller may change them.
+// The elements of an array, or the values of a series from its first one on, for the caller to change. Formulas number them from 1.
 Evaluator::Elements Evaluator::getAllElements (Variable& variable)
 {
     if (variable.isArray)
@@ -388,7 +390,7 @@ Evaluator::Elements Evaluator::getAllElements (Variable& variable)
 // SORT (X, A, B, D): sorts the elements A to B of an array or series, downwards unless D is 0. Gives their number.
 Value Evaluator::callSort (int, Arguments arguments)
 {
-    const auto elements = getElementsToSort (arguments).values;
+    const std::span<double> elements = getElementsToSort (arguments).values;
     countTowardsWorkLimit (static_cast<double> (elements.size()) * workPerSortedValue);
     std::ranges::sort (elements, isLess);
     const bool isDownwards = toWholeNumber (arguments[3].number) != 0;
@@ -414,10 +416,10 @@ Value Evaluator::callSortPosition (int, Arguments arguments)
     return static_cast<double> (smallestFirst[static_cast<size_t> (k - 1)].number);
 }
 
-// Computes the theoretical price of an option, or how it reacts to changes.
+// Computes the theoretical price of an option, or another figure such as its delta.
 Value Evaluator::callOption (int id, Arguments arguments)
 {
-    const bool isSameForAllBars = std::ranges::all_of (getChangingTerms (arguments), &Value::isNumber);
+    const bool isSameForAllBars = std::ranges::all_of (getPossibleSeries (arguments), &Value::isNumber);
     if (! isSameForAllBars)
         return computeOptionForAllBars (id, arguments);
     constexpr size_t anyBar = 0;
@@ -427,7 +429,7 @@ Value Evaluator::callOption (int id, Arguments arguments)
 // Computes the theoretical price of an option for each bar, or how it reacts to changes.
 Value Evaluator::computeOptionForAllBars (int id, Arguments arguments)
 {
-    const auto firstBar = findFirstCommonBar (getChangingTerms (arguments));
+    const auto firstBar = findFirstCommonBar (getPossibleSeries (arguments));
     if (! firstBar)
         return Value::makeInvalidSeries();
     countTowardsWorkLimit (barCount * workPerSlowValue);

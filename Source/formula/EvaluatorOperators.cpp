@@ -89,7 +89,7 @@ Evaluator::Series Evaluator::reuseOrMakeSeries (const Value& left, const Value& 
     return makeSeries();
 }
 
-// Applies OR to two series, or to a series and a number. Where a series has no value, it counts as 0.
+// Applies OR to two series, or to a series and a number. Missing values count as 0, but an invalid series leaves the other side as it is.
 Value Evaluator::applyOrToSeries (Value& left, Value& right)
 {
     if (left.isInvalidSeries())
@@ -99,14 +99,14 @@ Value Evaluator::applyOrToSeries (Value& left, Value& right)
     if (left.isSeries() && right.isSeries())
     {
         const int earlierStart = std::min (left.series->firstValid, right.series->firstValid);
-        setStart (left.series, earlierStart);
-        setStart (right.series, earlierStart);
+        setStartAndAddZeros (left.series, earlierStart);
+        setStartAndAddZeros (right.series, earlierStart);
     }
     return applyToSeries (opOr, left, right);
 }
 
 // Lets a series start at another bar. If that is an earlier one, zeros fill the gap.
-void Evaluator::setStart (Series& series, int newStart)
+void Evaluator::setStartAndAddZeros (Series& series, int newStart)
 {
     const int oldStart = series->isValid() ? series->firstValid : barCount;
     if (newStart == oldStart)

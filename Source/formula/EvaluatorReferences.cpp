@@ -24,14 +24,14 @@ int64_t getStepOfFiveMinutes (int64_t endOfBar) { return divideDown (endOfBar - 
 
 int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 3; return divideDown (daysSince1970 - firstSunday, 7); }
 
-// Numbers minutes, days, weeks and so on. Bars of two securities belong together if their times have the same number.
-int64_t getPeriodNumber (int64_t time, int period)
+// Numbers the minute, the five minutes, the day, the week or the longer period in which a bar ends.
+int64_t getPeriodNumber (int64_t endOfBar, int period)
 {
     if (period == minuteBars)
-        return divideDown (time, 60);
+        return divideDown (endOfBar, 60);
     if (isWithinDay (period))
-        return getStepOfFiveMinutes (time);
-    const MarketTime date (time);
+        return getStepOfFiveMinutes (endOfBar);
+    const MarketTime date (endOfBar);
     switch (period)
     {
         case dayBars:      return date.days;
@@ -40,7 +40,7 @@ int64_t getPeriodNumber (int64_t time, int period)
         case quarterBars:  return date.year * 4 + (date.month - 1) / 3;
         case halfYearBars: return date.year * 2 + (date.month - 1) / 6;
         case yearBars:     return date.year;
-        default:           return time;
+        default:           return endOfBar;
     }
 }
 
@@ -122,26 +122,26 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
     return found;
 }
 
-// When the first shorter bar within a bar ends: at 9:35 for the hour from 9:30 to 10:30, if the shorter bars last five minutes.
-int64_t getEndOfFirstShorterBar (const v1::HisQuote& bar, int period, int otherPeriod)
+// Numbers the period in which a bar begins. If the other bars last five minutes, the hour from 9:30 to 10:30 begins in that from 9:30 to 9:35.
+int64_t getPeriodNumberOfStart (const v1::HisQuote& bar, int period, int otherPeriod)
 {
     const int64_t length = getLengthWithinDay (period), otherLength = getLengthWithinDay (otherPeriod);
-    const int64_t startOfBar = bar.time - length;
-    return startOfBar + std::min (length, otherLength);
+    const int64_t endOfFirstPart = bar.time - length + std::min (length, otherLength);
+    return getPeriodNumber (endOfFirstPart, std::max (period, otherPeriod));
 }
 
-// Finds for each bar the latest of some longer or shorter bars that has begun by then; -1 if none has.
+// Finds for each bar the latest bar of another length that has begun by then; -1 if none has.
 std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int period, const std::vector<v1::HisQuote>& otherBars, int otherPeriod)
 {
     const int longerPeriod = std::max (period, otherPeriod);
     std::vector<int> latestBars;
-    auto next = otherBars.begin();
+    size_t begunCount = 0;
     for (const auto& bar : bars)
     {
-        const int64_t now = getPeriodNumber (bar.time, longerPeriod);
-        while (next != otherBars.end() && getPeriodNumber (getEndOfFirstShorterBar (*next, otherPeriod, period), longerPeriod) <= now)
-            ++next;
-        latestBars.push_back (static_cast<int> (next - otherBars.begin()) - 1);
+        const int64_t periodNumber = getPeriodNumber (bar.time, longerPeriod);
+        while (begunCount < otherBars.size() && getPeriodNumberOfStart (otherBars[begunCount], otherPeriod, period) <= periodNumber)
+            ++begunCount;
+        latestBars.push_back (static_cast<int> (begunCount) - 1);
     }
     return latestBars;
 }
@@ -194,7 +194,7 @@ Value Evaluator::getQuoteOrCapital (const std::string& otherCode, int field)
 {
     if (field != capitalField)
         return getQuote (otherCode, field);
-    const double capital = listener != nullptr ? listener->getSecurityInfo (otherCode).capital : 0;
+    const double capital = dataSource != nullptr ? dataSource->getSecurityInfo (otherCode).capital : 0;
     return capital > 0 ? Value (makeConstant (capital)) : Value();
 }
 
@@ -205,7 +205,7 @@ std::shared_ptr<const Evaluator::Bars> Evaluator::getBars (const std::string& ot
         return bars;
     auto& fetchedBars = context->bars[{ otherCode, otherPeriod }];
     if (fetchedBars == nullptr)
-        fetchedBars = std::make_shared<const Bars> (listener != nullptr ? listener->getBarSeries (otherCode, otherPeriod) : Bars());
+        fetchedBars = std::make_shared<const Bars> (dataSource != nullptr ? dataSource->getBarSeries (otherCode, otherPeriod) : Bars());
     return fetchedBars;
 }
 
@@ -221,7 +221,7 @@ const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode
 // A field of another security's bars, such as its closing prices.
 Value Evaluator::getQuote (const std::string& otherCode, int field)
 {
-    if (otherCode.empty() || listener == nullptr || barCount == 0)
+    if (otherCode.empty() || dataSource == nullptr || barCount == 0)
         return {};
     const auto& otherBars = alignBars (otherCode);
     if (otherBars.empty())
@@ -237,13 +237,13 @@ Value Evaluator::getQuote (const std::string& otherCode, int field)
 Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const double> arguments)
 {
     const auto otherFormula = findReferencedFormula (reference.formula);
-    if (listener == nullptr || ! listener->mayRead (otherFormula->getName()))
+    if (! mayRead (*otherFormula))
         return {};
-    Evaluator otherRun (listener, store);
+    Evaluator otherRun (dataSource, store);
     prepareRun (otherRun, reference.code, reference.period);
     runOtherFormula (otherRun, *otherFormula, arguments);
     const auto outputName = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;
-    const auto* output = findLine (otherRun.results, outputName);
+    const auto* output = findOutput (otherRun.results, outputName);
     if (output == nullptr || ! output->data->isValid())
         return {};
     if (reference.readsBarBefore)
@@ -257,8 +257,8 @@ void Evaluator::prepareRun (Evaluator& otherRun, const std::string& otherCode, i
     const bool isSameSecurity = otherCode == code;
     otherRun.code = otherCode;
     otherRun.period = otherPeriod;
-    otherRun.security = isSameSecurity ? security : listener->getSecurityInfo (otherCode);
-    otherRun.extra = isSameSecurity ? extra : listener->getExtraSeries (otherCode);
+    otherRun.security = isSameSecurity ? security : dataSource->getSecurityInfo (otherCode);
+    otherRun.extra = isSameSecurity ? extra : dataSource->getExtraSeries (otherCode);
     otherRun.bars = getBars (otherCode, otherPeriod);
     otherRun.barCount = static_cast<int> (otherRun.bars->size());
     if (otherRun.barCount == 0)
@@ -298,10 +298,11 @@ Value Evaluator::convertToOwnBars (const Series& output, const Evaluator& otherR
     if (! output->isValid())
         return series;
     const auto latestBars = findLatestBars (*bars, period, *otherRun.bars, otherRun.period);
-    for (size_t bar = 0; bar < latestBars.size(); ++bar)
+    const auto firstWithValue = std::ranges::lower_bound (latestBars, output->firstValid);
+    const auto firstBar = static_cast<size_t> (firstWithValue - latestBars.begin());
+    for (size_t bar = firstBar; bar < latestBars.size(); ++bar)
         series->values[bar] = output->getValue (latestBars[bar]);
-    const auto barsWithoutValue = std::ranges::count_if (latestBars, [&] (int latestBar) { return latestBar < output->firstValid; });
-    setFirstBarWithValue (*series, static_cast<int> (barsWithoutValue));
+    setFirstBarWithValue (*series, static_cast<int> (firstBar));
     return series;
 }
 

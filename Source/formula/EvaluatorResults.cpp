@@ -58,7 +58,7 @@ bool canBeDrawn (const Value& value) { return value.isNumber() ? value.number !=
 
 }
 
-// Collects what charts show of a formula: its outputs, and what else it drew. Temporary values go first: else series they share would be copied.
+// Collects what charts show of a formula: its outputs, and what else it drew.
 void Evaluator::collectResults()
 {
     clearTemporaryValues();
@@ -103,7 +103,7 @@ Evaluator::Series Evaluator::makeLineData (Value value)
 }
 
 // Null if there is no line with this name.
-FormulaLine* Evaluator::findLine (const CResults& resultsOfRun, std::string_view name)
+FormulaLine* Evaluator::findOutput (const CResults& resultsOfRun, std::string_view name)
 {
     for (const auto& result : resultsOfRun)
         if (result.line != nullptr && result.line->name == name)
@@ -120,7 +120,7 @@ void Evaluator::markSignals()
         if (signal == nullptr)
             continue;
         result.line->thickness = signal->thickness;
-        const auto* opposite = findLine (results, signal->opposite);
+        const auto* opposite = findOutput (results, signal->opposite);
         if (opposite != nullptr && ! mayRepeat (*result.line))
             removeRepetitions (*result.line->data, *opposite->data);
     }

@@ -131,10 +131,10 @@ Value Evaluator::callTextToNumber (int, Arguments arguments)
 Value Evaluator::callFindText (int, Arguments arguments)
 {
     const std::string &text = arguments[0].text, &part = arguments[1].text;
-    const size_t firstPosition = std::max<size_t> (toLength (arguments[2].number), 1);
-    if (firstPosition > getPositionOfByte (text, text.size()))
+    const size_t firstNumber = std::max<size_t> (toLength (arguments[2].number), 1);
+    if (firstNumber > getPositionOfByte (text, text.size()))
         return 0.0;
-    const size_t found = text.find (part, getByteAtPosition (text, firstPosition));
+    const size_t found = text.find (part, getByteAtPosition (text, firstNumber));
     return found != std::string::npos ? static_cast<double> (getPositionOfByte (text, found)) : 0.0;
 }
 

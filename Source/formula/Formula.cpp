@@ -43,15 +43,15 @@ void CFormula::clearCompiled()
     variableNames.clear();
 }
 
-std::shared_ptr<CFormula> CFormula::clone() const { return copyWithoutRecord (*this); }
-std::shared_ptr<CFormula> CSelector::clone() const { return copyWithoutRecord (*this); }
-std::shared_ptr<CFormula> CTrader::clone() const { return copyWithoutRecord (*this); }
+std::shared_ptr<CFormula> CFormula::clone() const { return copyWithoutKey (*this); }
+std::shared_ptr<CFormula> CSelector::clone() const { return copyWithoutKey (*this); }
+std::shared_ptr<CFormula> CTrader::clone() const { return copyWithoutKey (*this); }
 
-// A copy without what only the record of the original in the formula file has.
+// Copies the indicator without its key, and without a byte that only the original has in the formula file.
 std::shared_ptr<CFormula> CIndicator::clone() const
 {
-    auto copy = copyWithoutRecord (*this);
-    copy->indicatorByte = 0;
+    auto copy = copyWithoutKey (*this);
+    copy->byteInFile = 0;
     return copy;
 }
 

@@ -101,8 +101,8 @@ protected:
     CFormula (const CFormula&) = default;
     CFormula& operator= (const CFormula&) = delete;
 
-    // Copies a formula without the key and the text that only its own record in the formula file has.
-    template <typename Formula> static std::shared_ptr<Formula> copyWithoutRecord (const Formula& original)
+    // Copies a formula without its key and its second extra text, which belong only to the original.
+    template <typename Formula> static std::shared_ptr<Formula> copyWithoutKey (const Formula& original)
     {
         std::shared_ptr<Formula> copy (new Formula (original));
         copy->keyBlock = {};
@@ -139,7 +139,7 @@ public:
     std::vector<float> refLineValues;                 // horizontal lines of the pane
 
 private:
-    uint8_t indicatorByte = 0;
+    uint8_t byteInFile = 0;
 };
 
 class CSelector : public CFormula

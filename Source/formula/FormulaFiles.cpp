@@ -71,15 +71,15 @@ bool CFormulaMgr::loadFormulas()
     return allRead;
 }
 
-// Loads the user's groups, formulas and settings. His groups replace those that came with the program, as he may have deleted some of them.
+// Loads the user's formulas and settings. His groups of formulas replace those of the program, as he may have deleted some of them.
 bool CFormulaMgr::loadUserFiles()
 {
-    for (auto& [type, groups] : groupTree)
-        groups.items.clear();
+    for (auto& [type, groupsOfType] : groupTree)
+        groupsOfType.items.clear();
     const auto reading = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas);
     readArchive (pathOf (commonFile), &CFormulaMgr::readCommonFormulas);
     readArchive (pathOf (paramFile), &CFormulaMgr::readCustomParams);
-    commonNamesInFile = getCommonNames();
+    savedCommonNames = getCommonNames();
     return reading != safe_file::Reading::failed;
 }
 
@@ -188,7 +188,7 @@ void CFormulaMgr::readCustomParams (ArchiveReader& archive)
             if (formula != nullptr)
                 setUserValue (*formula, name, value);
             else
-                missingParams[formulaName].emplace_back (name, value);
+                paramsOfMissingFormulas[formulaName].emplace_back (name, value);
         }
     }
 }
@@ -240,7 +240,7 @@ bool CFormulaMgr::saveCommonFormulas()
     archive.write (endMark);
     if (! writeFile (pathOf (commonFile), archive.getBytes()))
         return false;
-    commonNamesInFile = names;
+    savedCommonNames = names;
     return true;
 }
 
@@ -248,7 +248,7 @@ bool CFormulaMgr::saveCommonFormulas()
 CFormulaMgr::ParamsOfFormulas CFormulaMgr::getCustomParams() const
 {
     ParamsOfFormulas customParams;
-    for (const auto& [name, params] : missingParams)
+    for (const auto& [name, params] : paramsOfMissingFormulas)
         if (getFormula (name) == nullptr)
             customParams[name] = params;
     for (const auto& formula : collect ([] (auto& candidate) { return candidate.changed; }))

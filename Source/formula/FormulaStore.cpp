@@ -23,7 +23,7 @@ std::string getFullName (const std::string& name)
 std::mutex instanceMutex;
 std::unique_ptr<CFormulaMgr> instance;
 std::atomic<CFormulaMgr*> availableInstance { nullptr };
-std::atomic<bool> instanceDeleted { false };
+std::atomic<bool> isProgramEnding { false };
 
 }
 
@@ -33,7 +33,7 @@ CFormulaMgr* CFormulaMgr::getInstance()
     if (auto* existing = availableInstance.load())
         return existing;
     const std::lock_guard lock (instanceMutex);
-    if (instance == nullptr && ! instanceDeleted)
+    if (instance == nullptr && ! isProgramEnding)
     {
         instance = std::make_unique<CFormulaMgr>();
         availableInstance = instance.get();
@@ -41,11 +41,11 @@ CFormulaMgr* CFormulaMgr::getInstance()
     return instance.get();
 }
 
-// Takes the formulas away from the rest of the program, so that they can be deleted without the mutex: that writes files.
+// Takes the formulas away from the rest of the program, which can't get them any more.
 static std::unique_ptr<CFormulaMgr> takeInstance()
 {
     const std::lock_guard lock (instanceMutex);
-    instanceDeleted = true;
+    isProgramEnding = true;
     availableInstance = nullptr;
     return std::move (instance);
 }
@@ -63,7 +63,7 @@ CFormulaMgr::CFormulaMgr (std::string folderToUse) : folder (std::move (folderTo
 // Saves the user's list of common formulas if it has changed. A store that never read the files must not write over them.
 CFormulaMgr::~CFormulaMgr()
 {
-    if (isLoaded && getCommonNames() != commonNamesInFile)
+    if (isLoaded && getCommonNames() != savedCommonNames)
         saveCommonFormulas();
 }
 
@@ -100,20 +100,20 @@ CFormulaMgr::Formulas CFormulaMgr::collectFormulasOfTypeAndGroup (int type, cons
 }
 
 // Leaves out the formulas of the program's own services that aren't in the list of these services.
-static void removeUnlisted (auto& formulas, const auto& list)
+static void removeHidden (auto& formulas, const auto& list)
 {
     std::erase_if (formulas, [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (list, formula) == list.end(); });
 }
 
-// Finds formulas by a part of their names, the shortest name first.
-CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, bool all) const
+// Finds formulas by a part of their names, the shortest name first: among all formulas, or only in the user's list of common ones.
+CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, bool amongAllFormulas) const
 {
     if (keyword.empty())
         return {};
     const std::string word = toUpperAscii (keyword);
-    auto found = all ? getAllFormulas() : collectCommonFormulas();
+    auto found = amongAllFormulas ? getAllFormulas() : collectCommonFormulas();
     std::erase_if (found, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (word) == std::string::npos; });
-    removeUnlisted (found, getListedFormulas());
+    removeHidden (found, getListedFormulas());
     std::ranges::stable_sort (found, {}, [] (auto& formula) { return formula->getName().size(); });
     return found;
 }

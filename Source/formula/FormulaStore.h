@@ -51,7 +51,7 @@ public:
     std::vector<std::shared_ptr<CFormula>> collectCommonFormulas() const { return collect ([] (auto& formula) { return formula.isCommon; }); }
     std::vector<std::shared_ptr<CFormula>> collectMainChartIndicators() const;
     std::vector<std::shared_ptr<CFormula>> collectFormulasOfTypeAndGroup (int type, const std::string& groupText) const;
-    std::vector<std::shared_ptr<CFormula>> searchFormulas (const std::string& keyword, bool all) const;   // shortest name first
+    std::vector<std::shared_ptr<CFormula>> searchFormulas (const std::string& keyword, bool amongAllFormulas) const;   // shortest name first
 
     std::vector<std::shared_ptr<CFormula>> getListedFormulas() const;
     bool isListedFormula (const std::string& name) const;
@@ -110,10 +110,10 @@ private:
     std::map<int, FormulaGroup> groupTree;
     std::vector<FormulaIdRecord> formulaIdRecords;
     std::map<std::string, std::vector<std::string>> groupCatalogue;
-    std::vector<std::string> commonNamesInFile;
+    std::vector<std::string> savedCommonNames;
     std::map<std::string, std::shared_ptr<const CFormula>> shippedFormulas;                   // by shipped name; text and parameters never change
     mutable std::set<std::string> damagedFiles;       // not replaced yet
     std::set<std::string> missingCommon;              // what the user set for formulas that aren't there: they may come back
-    ParamsOfFormulas missingParams;
+    ParamsOfFormulas paramsOfMissingFormulas;
     bool isLoaded = false, allRead = true;
 };

@@ -21,7 +21,7 @@ enum Opcode : int32_t
 // The bytes of opReference: the number of its ReferenceRecord, the field or period, how many arguments, and what it reads, as these bits.
 namespace reference_kinds
 {
-inline constexpr uint32_t shifted = 1, selection = 2, trading = 4, quoteField = 64, extension = 128;
+inline constexpr uint32_t barBefore = 1, selection = 2, trading = 4, quoteField = 64, extension = 128;
 }
 
 // Types of values, as bits: arguments are checked against masks of them.
@@ -63,7 +63,7 @@ struct Instruction
     size_t argumentCount() const { return (operand >> 16) & 0xff; }
     bool readsSecurity() const { return operand >> 24 == reference_kinds::quoteField; }
     bool readsFormula() const { return (operand >> 24 & (reference_kinds::quoteField | reference_kinds::extension)) == 0; }
-    bool readsBarBefore() const { return (operand >> 24 & reference_kinds::shifted) != 0; }
+    bool readsBarBefore() const { return (operand >> 24 & reference_kinds::barBefore) != 0; }
     bool operator== (const Instruction&) const = default;
 };
 static_assert (sizeof (Instruction) == 8);
