@@ -314,7 +314,7 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Finds where a series turns, as ZIG (CLOSE, 5) does, or with a number for the prices ZIG (3, 5). Only zigzag lines may have turns below 1.
+// Finds where prices turn, as ZIG (CLOSE, 5) does. The prices can also be chosen by a number, as in ZIG (3, 5).
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
     if (arguments[0].isNumber())
