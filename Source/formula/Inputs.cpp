@@ -170,13 +170,14 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
     return result;
 }
 
-static bool isAlmostWhole (double value) { return std::abs (value - std::trunc (value)) < 1e-6; }
+// Turns 5.0000001 into 5.
+static double removeTinyFraction (double value) { return std::abs (value - std::trunc (value)) < 1e-6 ? std::trunc (value) : value; }
 
 // Writes a parameter's value as the user has typed it: 0.1 for the stored 0.100000001.
 std::string formatParamValue (double stored)
 {
     const double typed = recoverTypedNumber (static_cast<float> (stored));
-    std::string text = std::to_string (isAlmostWhole (typed) ? std::trunc (typed) : typed);
+    std::string text = std::to_string (removeTinyFraction (typed));
     text.erase (text.find_last_not_of ('0') + 1);
     if (text.ends_with ('.'))
         text.pop_back();

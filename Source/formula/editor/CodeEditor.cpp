@@ -14,7 +14,7 @@ bool typesWord (const juce::KeyPress& key) { return isWordCharacter (key.getText
 int countBlanksAtStart (const juce::String& text) { return text.length() - text.trimStart().length(); }
 
 // The start of the nearest line above this place that isn't empty.
-int findTextAbove (const juce::CodeDocument& document, int place)
+int findStartOfLineAbove (const juce::CodeDocument& document, int place)
 {
     int line = std::max (0, juce::CodeDocument::Position (document, place).getLineNumber() - 1);
     while (line > 0 && document.getLine (line).trim().isEmpty())
@@ -91,33 +91,33 @@ void CCodeEditorCtrl::parentHierarchyChanged()
         parent->addChildComponent (*completionList);
 }
 
-// Marks the line in which a test of the formula has found an error.
+// Selects the line in which a test of the formula has found an error.
 void CCodeEditorCtrl::highlightLine (int line)
 {
     if (line < 0 || line >= getDocument().getNumLines())
         return;
     const juce::CodeDocument::Position start (getDocument(), line, 0);
     selectRegion (start, { getDocument(), line, getDocument().getLine (line).trimCharactersAtEnd ("\r\n").length() });
-    isFaultyLineMarked = true;
+    isFaultyLineSelected = true;
 }
 
-// Unmarks a faulty line before the user types, so that he doesn't overwrite it. The cursor moves behind the line's code, in front of a comment.
-void CCodeEditorCtrl::unmarkFaultyLine()
+// Moves the cursor from a selected faulty line to the end of its code, so that the user's typing doesn't replace the line.
+void CCodeEditorCtrl::deselectFaultyLine()
 {
-    if (! isFaultyLineMarked)
+    if (! isFaultyLineSelected)
         return;
-    auto codeEnd = getCaretPos();
-    const auto lineTokens = getLineTokens (codeEnd.getLineNumber());
+    auto endOfCode = getSelectionEnd();
+    const auto lineTokens = getLineTokens (endOfCode.getLineNumber());
     const auto comment = std::ranges::find (lineTokens, (int) CCodeEditorTokeniser::comment, &Token::type);
     if (comment != lineTokens.end())
-        codeEnd = { getDocument(), codeEnd.getLineNumber(), comment->start };
-    constexpr bool marksText = false;
-    moveCaretTo (codeEnd, marksText);
+        endOfCode = { getDocument(), endOfCode.getLineNumber(), comment->start };
+    constexpr bool selectsText = false;
+    moveCaretTo (endOfCode, selectsText);
 }
 
 void CCodeEditorCtrl::insertTextAtCaret (const juce::String& text)
 {
-    unmarkFaultyLine();
+    deselectFaultyLine();
     CodeEditorComponent::insertTextAtCaret (text);
 }
 
@@ -198,10 +198,10 @@ juce::MouseEvent CCodeEditorCtrl::correctForWideCharacters (const juce::MouseEve
     return event.withNewPosition (juce::Point<int> (expectedLeft + 1, event.y));
 }
 
-// Forgets the tokens (words, signs and comments) from the line above a change on. They are found again when the text is painted.
+// Forgets the tokens (words, signs and comments) that a change of the text may affect: all from the line above it on.
 void CCodeEditorCtrl::textChanged (int firstChange)
 {
-    const int startOfLineAbove = findTextAbove (getDocument(), firstChange);
+    const int startOfLineAbove = findStartOfLineAbove (getDocument(), firstChange);
     tokens.erase (findTokenEndingAfter (startOfLineAbove), tokens.end());
     hideKeywordTip();
     if (firstChange == 0)
@@ -305,18 +305,18 @@ void CCodeEditorCtrl::resized()
     hideKeywordTip();
 }
 
-// Scrolls to the right until the cursor is in sight. A faulty line is no longer marked once the cursor has moved.
+// Scrolls to the right until the cursor is in sight. A faulty line is no longer selected once the cursor has moved.
 void CCodeEditorCtrl::caretPositionMoved()
 {
-    isFaultyLineMarked = false;
+    isFaultyLineSelected = false;
     if (getWidth() == 0)
         return;
     const int rightEdge = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
     const int cursorX = getCharacterArea (getCaretPos()).getX();
     if (cursorX <= rightEdge)
         return;
-    const int scrolledSoFar = lineNumberWidth - getTextLeft(), missingPixels = cursorX - rightEdge;
-    scrollToColumn ((int) std::ceil ((float) (scrolledSoFar + missingPixels) / getCharWidth()));
+    const int hiddenTextWidth = lineNumberWidth - getTextLeft(), widthToHideToo = cursorX - rightEdge;
+    scrollToColumn ((int) std::ceil ((float) (hiddenTextWidth + widthToHideToo) / getCharWidth()));
 }
 
 void CCodeEditorCtrl::editorViewportPositionChanged()
@@ -417,7 +417,7 @@ bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
         return false;
     const bool isBackspace = key == juce::KeyPress::backspaceKey;
     if (isBackspace)
-        unmarkFaultyLine();
+        deselectFaultyLine();
     const bool isUsed = CodeEditorComponent::keyPressed (key);
     if (wasListOpen || isBackspace || typesWord (key))
         updateCompletions();

@@ -45,7 +45,7 @@ private:
     struct Token { int start, end, type; };
 
     void updateCaretPosition() override;
-    void unmarkFaultyLine();
+    void deselectFaultyLine();
     int getTextLeft() const { return getCharacterBounds ({ getDocument(), 0, 0 }).getX(); }      // further left when scrolled
     void readTokensUntil (int end) const;
     std::vector<Token>::iterator findTokenEndingAfter (int place) const { return std::ranges::upper_bound (tokens, place, {}, &Token::end); }
@@ -70,7 +70,7 @@ private:
 
     CCodeEditorTokeniser& tokeniser;
     int lineNumberWidth = 0;
-    bool isFaultyLineMarked = false;                     // until the cursor moves
+    bool isFaultyLineSelected = false;                   // until the cursor moves
     mutable std::vector<Token> tokens;                   // from the top of the text, as far as they were needed, without gaps
     mutable std::unordered_map<juce::juce_wchar, float> measuredWidths;
     std::unique_ptr<Completions> completionModel;

@@ -31,10 +31,7 @@ struct Vocabulary
             for (const auto& word : { function.name, function.alias })
                 addWord (word, function);
         for (const auto* word : statementWords)
-            words.push_back ({ .word = word, .name = word });
-        std::stable_sort (words.begin(), words.end(), isOfferedBefore);
-        const auto repeated = std::ranges::unique (words, {}, &FormulaWord::word);
-        words.erase (repeated.begin(), repeated.end());
+            words.insert (FormulaWord { .word = word, .name = word });
         for (const auto& word : words)
             byText.emplace (word.word.toStdString(), &word);
     }
@@ -42,11 +39,11 @@ struct Vocabulary
     void addWord (std::string_view word, const FormulaFunction& function)
     {
         if (! word.empty())
-            words.push_back ({ .word = toText (word), .name = toText (function.name),
-                               .brief = toText (function.chineseName), .help = toText (function.help) });
+            words.insert (FormulaWord { .word = toText (word), .name = toText (function.name),
+                                        .brief = toText (function.chineseName), .help = toText (function.help) });
     }
 
-    std::vector<FormulaWord> words;
+    std::set<FormulaWord, decltype (&isOfferedBefore)> words { &isOfferedBefore };
     std::unordered_map<std::string, const FormulaWord*> byText;
 };
 
@@ -163,8 +160,8 @@ void skipQuotedText (Source& source)
             source.skip();
 }
 
-// Skips a word and returns it, with a question mark for each Chinese character.
-std::string skipWord (Source& source)
+// Takes a word from the source and returns it, with a question mark for each Chinese character.
+std::string takeWord (Source& source)
 {
     std::string word;
     while (isPartOfWord (source.peekNextChar()))
@@ -177,10 +174,10 @@ std::string skipWord (Source& source)
 
 bool isBeforeColon (Source source) { source.skipWhitespace(); return source.peekNextChar() == ':'; }
 
-// Reads a word and returns its token type: a word of the formula language, a name before a colon, or another name.
+// Reads a word and returns its token type: a word of the formula language, a name with the spaces before its colon, or another name.
 int readWord (Source& source)
 {
-    const auto word = skipWord (source);
+    const auto word = takeWord (source);
     if (word.length() > longestName)
         return CCodeEditorTokeniser::identifier;
     if (findWordInCapitals (toUpperAscii (word)) != nullptr)

@@ -7,14 +7,12 @@ namespace {
 // Single precision: with more digits, results would change in their last ones.
 constexpr double smallestWidth = 0.01f, largestTurnover = 0.99f, nearlyAll = 0.9999f, smallestPercent = 0.0001f, largestPercent = 99.99f;
 
-// Estimates how many shares of a security exist from how many were traded lately.
+// Guesses how many shares of a security exist: a hundredth of those that were traded at its last 220 bars.
 double estimateShareCount (std::span<const v1::HisQuote> bars)
 {
-    constexpr size_t barsToCount = 220;
-    constexpr double tradesPerShare = 100;
     double shareCount = 0;
-    for (const auto& bar : bars.last (std::min (bars.size(), barsToCount)))
-        shareCount += static_cast<double> (bar.volume) / tradesPerShare;
+    for (const auto& bar : bars.last (std::min<size_t> (bars.size(), 220)))
+        shareCount += static_cast<double> (bar.volume) / 100;
     return shareCount;
 }
 
@@ -39,7 +37,7 @@ int Winner_Calc::calculate (Question question, double shareCount, std::span<cons
     return argument.firstValid;
 }
 
-// Divides the prices of these bars into equal steps (buckets), and forgets all holdings. False if a price isn't a number.
+// Divides the range from the lowest to the highest price into equal steps (buckets), which are empty at first. False if the range isn't finite.
 bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 {
     lowestPrice = std::ranges::min_element (bars, {}, &v1::HisQuote::low)->low;
@@ -47,7 +45,7 @@ bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
     if (! std::isfinite (range))
         return false;
     bucketWidth = std::max (range / (bucketCount - 1), smallestWidth);
-    clearHoldings();
+    emptyBuckets();
     return true;
 }
 

@@ -13,7 +13,7 @@ public:
 
 private:
     bool layOutBuckets (std::span<const v1::HisQuote> bars);
-    void clearHoldings() { holdings.fill (0); totalHoldings = 0; lowestBucket = bucketCount; highestBucket = -1; }
+    void emptyBuckets() { holdings.fill (0); totalHoldings = 0; lowestBucket = bucketCount; highestBucket = -1; }
     void addTrades (const v1::HisQuote& bar, double shareCount);
     void addHoldings (const v1::HisQuote& bar, double newHoldings);
     static int toWholeBuckets (double buckets) { return buckets > 0 ? static_cast<int> (std::min (buckets, bucketCount - 1.0)) : 0; }

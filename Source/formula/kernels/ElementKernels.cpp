@@ -46,19 +46,19 @@ int barsSince (const KernelCall& call)
     return first;
 }
 
-// BARSLAST (X): how many bars ago the condition X held for the last time.
+// BARSLAST (X): how many bars ago the condition X was true for the last time.
 int barsLast (const KernelCall& call)
 {
-    const auto holds = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) > 1e-6f; };
-    int first = call.argument1.firstValid;
-    while (first < call.barCount && ! holds (first))
-        ++first;
-    for (int bar = first, latest = first; bar < call.barCount; ++bar)
+    const auto isTrue = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) > 1e-6f; };
+    int firstTrue = call.argument1.firstValid;
+    while (firstTrue < call.barCount && ! isTrue (firstTrue))
+        ++firstTrue;
+    for (int bar = firstTrue, latestTrue = firstTrue; bar < call.barCount; ++bar)
     {
-        latest = holds (bar) ? bar : latest;
-        call.out[bar] = bar - latest;
+        latestTrue = isTrue (bar) ? bar : latestTrue;
+        call.out[bar] = bar - latestTrue;
     }
-    return first;
+    return firstTrue;
 }
 
 // The middle one of some values. Of an even number it is the upper one in the middle, and only of two values their mean.

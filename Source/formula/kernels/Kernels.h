@@ -71,13 +71,13 @@ constexpr double largestPower = FLT_MAX;
 
 inline bool isNonZero (double value) { return std::abs (value) > smallestNonZero; }
 
-// Makes a whole number of one that a formula has computed, which may be a little too small: 4.9999 becomes 5. A negative number gives nothing.
+// Makes a whole number of one that a formula has computed, which may be a little too small: 4.9999 becomes 5, and -0.05 becomes 0.
 inline std::optional<int> toCount (double number)
 {
-    constexpr double lowest = -0.1, highest = 1e9, tolerance = 0.1f;
-    if (! std::isfinite (number) || number < lowest)
+    constexpr float tolerance = 0.1f;
+    if (! std::isfinite (number) || number < -0.1)
         return {};
-    return static_cast<int> (std::min (number + tolerance, highest));
+    return static_cast<int> (std::min (number + tolerance, 1e9));
 }
 
 // The length of a function's windows as a formula gives it, such as the N of MA (X, N); impossibleLength if it is outside the limits.
@@ -112,7 +112,7 @@ inline int roundLength (double number) { return toLengthAfterAdding (0.5, number
 inline int cutToLength (double number) { return toLengthAfterAdding (0, number); }
 inline int toWholeLength (double number) { return toLengthAfterAdding (0.1, number); }                    // cut off, but 4.9999 counts as 5
 
-// Whether at least N bars are left where a function such as MA (X, N) gets its first N.
+// For a function such as MA (X, N) whose N is a series: whether there are at least as many bars as the first N asks for.
 inline bool hasEnoughBars (const KernelCall& call)
 {
     const int firstBar = getFirstCommonBar (call), barsLeft = call.barCount - firstBar;
@@ -141,7 +141,7 @@ template <auto function> int computeFromLastValues (const KernelCall& call)
 }
 
 // Computes an average in which each new value has one weight, and the average so far the other. It begins with the first value.
-inline int averageWithWeights (const KernelCall& call, double newWeight, double oldWeight)
+inline int writeWeightedAverages (const KernelCall& call, double newWeight, double oldWeight)
 {
     const double* x = call.argument1.values;
     const int first = call.argument1.firstValid;

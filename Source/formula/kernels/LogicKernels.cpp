@@ -131,7 +131,7 @@ bool wasTrueBetween (double barA, double barB, const KernelCall& call, const Val
     return falseValues.count (earlier, later) == 0;
 }
 
-// LAST (X, A, B): 1 where the condition X was true at all bars from A bars ago to B bars ago, else 0. If B is 0, the first bar takes its place.
+// LAST (X, A, B): 1 where the condition X was true from A bars ago to B bars ago, else 0. If B is 0, from the first bar to A bars ago.
 int last (const KernelCall& call)
 {
     const double *a = call.argument2.values, *b = call.argument3.values;
@@ -161,15 +161,15 @@ int recursiveAverage (const KernelCall& call)
     return first;
 }
 
-// SMA (X, N, M): an average in which each new value has the weight M / N, and the average so far has the rest. It begins one bar after X.
+// SMA (X, N, M): an average in which each new value has the weight M / N, and the average so far has the rest. It begins at the second bar of X.
 int smoothedAverage (const KernelCall& call)
 {
     const int n = toCount (call.argument2.number).value_or (0), m = toCount (call.argument3.number).value_or (0);
     if (m <= 0 || m >= n)
         return noResult;
     const double newWeight = static_cast<double> (m) / n, oldWeight = static_cast<double> (n - m) / n;
-    const int firstBarOfX = averageWithWeights (call, newWeight, oldWeight);
-    return firstBarOfX + 1;
+    writeWeightedAverages (call, newWeight, oldWeight);
+    return call.argument1.firstValid + 1;
 }
 
 // The farthest bar that a signal of SETVAL (signals, A, N, V) sets: N bars after the signal, or before it if N is negative.
@@ -179,12 +179,8 @@ int64_t getFarthestBar (const KernelCall& call, int signalBar)
     return signalBar + toWholeNumber (barsToSet);
 }
 
-// What SETVAL (signals, A, N, V) gives at the bar of a signal: V if N is 0, else A, because only other bars are set.
-double getValueAtSignal (const KernelCall& call, int signalBar)
-{
-    const bool setsOwnBar = getFarthestBar (call, signalBar) == signalBar;
-    return setsOwnBar ? call.argument4.values[signalBar] : call.argument2.values[signalBar];
-}
+// Whether a signal of SETVAL (signals, A, N, V) has N = 0, which sets the bar of the signal itself.
+bool setsOwnBar (const KernelCall& call, int signalBar) { return getFarthestBar (call, signalBar) == signalBar; }
 
 // Removes the latest signals of SETVAL (signals, A, N, V) if they don't set this bar any more.
 void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, int bar)
@@ -193,7 +189,7 @@ void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, i
         signalBars.pop_back();
 }
 
-// SETVAL (signals, A, N, V) gives the N bars after a signal its value V, and all others their own value A. Of several signals, the latest counts.
+// SETVAL (signals, A, N, V): the N bars after a signal get its V, or the signal's own bar if N is 0. All other bars get their own A.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
@@ -203,7 +199,7 @@ void setBarsAfterSignals (const KernelCall& call, int firstResult)
         removeEndedSignals (activeSignals, call, bar);
         if (isNonZero (signals[bar]))
         {
-            call.out[bar] = getValueAtSignal (call, bar);
+            call.out[bar] = setsOwnBar (call, bar) ? v[bar] : a[bar];
             activeSignals.push_back (bar);
         }
         else if (activeSignals.empty())
@@ -214,21 +210,22 @@ void setBarsAfterSignals (const KernelCall& call, int firstResult)
 }
 
 // Whether a signal of SETVAL (signals, A, N, V) has a negative N, which sets the bars before the signal.
-bool setsEarlierBars (const KernelCall& call, int bar) { return isNonZero (call.argument1.values[bar]) && getFarthestBar (call, bar) < bar; }
+bool hasNegativeN (const KernelCall& call, int bar) { return isNonZero (call.argument1.values[bar]) && getFarthestBar (call, bar) < bar; }
 
-// Gives the bars before a signal of SETVAL (signals, A, N, V) its value V if N is negative. Of several signals, the latest counts.
+// Sets the bars before each signal of SETVAL that has a negative N to the value of the signal. Where several signals set a bar, the latest counts.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
-    const double* v = call.argument4.values;
-    int64_t firstBarSet = call.barCount;
+    const double* signalValues = call.argument4.values;
+    int64_t firstBarAlreadySet = call.barCount;
     for (int signalBar = call.barCount - 1; signalBar >= firstResult; --signalBar)
     {
-        if (! setsEarlierBars (call, signalBar))
+        if (! hasNegativeN (call, signalBar))
             continue;
-        const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult), end = std::min<int64_t> (signalBar, firstBarSet);
+        const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
+        const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);
         for (int64_t bar = start; bar < end; ++bar)
-            call.out[bar] = v[signalBar];
-        firstBarSet = std::min (firstBarSet, start);
+            call.out[bar] = signalValues[signalBar];
+        firstBarAlreadySet = std::min (firstBarAlreadySet, start);
     }
 }
 

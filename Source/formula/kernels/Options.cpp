@@ -34,9 +34,10 @@ struct BlackScholes
     double getTheta() const
     {
         const double lostTimeValue = getDensity (d1) * assetPrice * volatility / (2 * rootOfYears) * yieldFactor;
-        const double interestOnStrike = sign * interest * strikeToday * getProbabilityUpTo (sign * d2);
+        const double interestOnStrike = interest * strikeToday * getProbabilityUpTo (sign * d2);
         const double dividends = paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0;
-        return (-lostTimeValue - interestOnStrike + sign * dividends) / 365;
+        const double changePerYear = isPut ? -lostTimeValue + interestOnStrike - dividends : -lostTimeValue - interestOnStrike + dividends;
+        return changePerYear / 365;
     }
 
     double getVega() const { return rootOfYears * assetPrice * getDensity (d1) * yieldFactor / 90; }

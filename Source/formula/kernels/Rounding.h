@@ -35,17 +35,17 @@ inline double roundToScale (double value, double scale)
 inline double getUpperLimit (double scale) { return 1e14 / scale; }
 inline double getLowerLimit (double scale) { return scale == 1e14 ? smallestRounded : getUpperLimit (scale) / 100; }
 
-// Whether all these numbers, multiplied by the factor, have a size from the lower limit to below the upper one.
-// Counting them all is faster than stopping at the first other one.
-inline bool areBetween (double lowerLimit, double upperLimit, const double* numbers, int count, double factor)
+// Whether all these numbers, multiplied by the factor, are rounded to as many decimals as the first one.
+inline bool areRoundedAlike (const double* numbers, int count, double factor)
 {
-    int64_t countBetween = 0;
+    const double scale = getScale (std::abs (numbers[0] * factor)), lowerLimit = getLowerLimit (scale), upperLimit = getUpperLimit (scale);
+    int64_t countRoundedAlike = 0;
     for (int i = 0; i < count; ++i)
     {
         const double size = std::abs (numbers[i] * factor);
-        countBetween += size >= lowerLimit && size < upperLimit ? 1 : 0;
+        countRoundedAlike += size >= lowerLimit && size < upperLimit ? 1 : 0;
     }
-    return countBetween == count;
+    return countRoundedAlike == count;
 }
 
 // Whether only a rounding error tells an average from a value.
@@ -64,19 +64,19 @@ inline double removeRoundingError (double average, double newest)
     return isAlmostEqual (average, newest) ? newest : removeRoundingError (average);
 }
 
-// Multiplies all numbers by the factor, and replaces each by getResult (index, product, rounded product). Groups of similar numbers are faster.
-template <typename GetResult> void roundEach (double* numbers, int count, double factor, GetResult getResult)
+// Multiplies each number by the factor, and replaces it by getResult (its index, the product, the rounded product).
+template <typename GetResult> void multiplyAndRound (double* numbers, int count, double factor, GetResult getResult)
 {
     constexpr int groupSize = 256;
     for (int begin = 0; begin < count; begin += groupSize)
     {
         const int end = std::min (begin + groupSize, count);
-        const double firstScale = getScale (std::abs (numbers[begin] * factor));
-        if (areBetween (getLowerLimit (firstScale), getUpperLimit (firstScale), numbers + begin, end - begin, factor))
+        if (areRoundedAlike (numbers + begin, end - begin, factor))
         {
+            const double scaleOfAll = getScale (std::abs (numbers[begin] * factor));
             VECTORISE_LOOP
             for (int i = begin; i < end; ++i)
-                numbers[i] = getResult (i, numbers[i] * factor, roundToScale (numbers[i] * factor, firstScale));
+                numbers[i] = getResult (i, numbers[i] * factor, roundToScale (numbers[i] * factor, scaleOfAll));
         }
         else
         {
@@ -90,14 +90,15 @@ template <typename GetResult> void roundEach (double* numbers, int count, double
 // Rounds each sum to about 13 digits.
 inline void removeRoundingErrors (double* sums, int count)
 {
-    roundEach (sums, count, 1, [] (int, double, double rounded) { return rounded; });
+    multiplyAndRound (sums, count, 1, [] (int, double, double rounded) { return rounded; });
 }
 
-// Turns sums into averages by multiplying them by the factor. An average that almost equals the newest of its values becomes that value.
+// Multiplies sums by a factor to get averages, and rounds these. An average that almost equals the newest of its values becomes that value.
 inline void makeAverages (double* sums, int count, double factor, const double* newestValues)
 {
-    roundEach (sums, count, factor, [=] (int i, double average, double rounded)
+    const auto chooseResult = [newestValues] (int i, double average, double roundedAverage)
     {
-        return isAlmostEqual (average, newestValues[i]) ? newestValues[i] : rounded;
-    });
+        return isAlmostEqual (average, newestValues[i]) ? newestValues[i] : roundedAverage;
+    };
+    multiplyAndRound (sums, count, factor, chooseResult);
 }

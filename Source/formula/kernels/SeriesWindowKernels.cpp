@@ -56,7 +56,7 @@ int sum (const KernelCall& call)
 int getEarlierBar (const KernelCall& call, int bar) { return bar - toWholeLength (call.argument2.values[bar]); }
 bool hasEarlierValue (const KernelCall& call, int bar) { return getEarlierBar (call, bar) >= call.argument1.firstValid; }
 
-// REF (X, N): the value of N bars ago, or the first value if N is too large. The results begin at the first bar that has a value N bars before it.
+// REF (X, N): the value of N bars ago. The results begin at the first bar that has such a value; later bars without one get the first value of X.
 int getEarlierValues (const KernelCall& call)
 {
     const KernelInput& x = call.argument1;
@@ -141,17 +141,18 @@ int dynamicAverage (const KernelCall& call)
     return first;
 }
 
-// BACKSET (X, N): each signal sets the last N bars up to it to 1. All other bars are 0.
+// BACKSET (X, N): 1 at each signal and at the N - 1 bars before it, else 0. Each signal has its own N.
 int setBack (const KernelCall& call)
 {
     const double *signals = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
-    int firstBarToSet = call.barCount;
+    int barsToSet = 0;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
         if (isNonZero (signals[bar]))
-            firstBarToSet = std::min (firstBarToSet, getFirstOfLast (call, bar, toWholeLength (n[bar])));
-        call.out[bar] = bar >= firstBarToSet ? 1 : 0;
+            barsToSet = std::max (barsToSet, toWholeLength (n[bar]));
+        call.out[bar] = barsToSet > 0 ? 1 : 0;
+        --barsToSet;
     }
     return first;
 }
@@ -169,18 +170,19 @@ int findStartOfSum (double target, const double* values, int firstBar, int lastB
     return noResult;
 }
 
-// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A. The results begin after the last bar with too small a sum.
+// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A. Goes back from the last bar until a sum is too small.
 int barsOfSum (const KernelCall& call)
 {
     const KernelInput &x = call.argument1, &a = call.argument2;
-    constexpr int64_t mostBarsInReasonableTime = 300000000;
-    int64_t barsRead = 0;
+    int64_t barsLeftToRead = 300000000;               // more would take too long
     int firstResult = call.barCount;
     for (int bar = call.barCount - 1; bar >= getFirstCommonBar (call); --bar)
     {
         const int start = findStartOfSum (getValue (a, bar), x.values, x.firstValid, bar);
-        barsRead += bar - start;
-        if (start == noResult || barsRead > mostBarsInReasonableTime)
+        if (start == noResult)
+            break;
+        barsLeftToRead -= bar - start;
+        if (barsLeftToRead < 0)
             break;
         call.out[bar] = bar - start + 1;
         firstResult = bar;
@@ -254,17 +256,17 @@ int getConditionLength (const KernelCall& call, int bar)
 // ANY (X, N): 1 where the condition X was true at one or more of the last N bars, else 0.
 int any (const KernelCall& call)
 {
-    const double* x = call.argument1.values;
-    constexpr int never = INT_MIN;
-    int latestTrue = never;
+    const auto isTrue = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) > 0.000001; };
+    const int firstResult = getFirstCommonBar (call);
+    int latestTrue = INT_MIN;
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
-        if (std::abs (x[bar]) > 0.000001)
+        if (isTrue (bar))
             latestTrue = bar;
-        const int firstOfLastBars = bar - getConditionLength (call, bar) + 1;
-        call.out[bar] = latestTrue >= firstOfLastBars ? 1 : 0;
+        if (bar >= firstResult)
+            call.out[bar] = latestTrue > bar - getConditionLength (call, bar) ? 1 : 0;
     }
-    return getFirstCommonBar (call);
+    return firstResult;
 }
 
 // ALL (X, N): 1 where the condition X was true at each of the last N bars, else 0.

@@ -9,22 +9,23 @@
 #include <cmath>
 #include <vector>
 
-// For each window that starts before a bar: writes the sum of its values before that bar, at the end of the window.
+// For each window of `length` values that starts before a bar: adds up its values before that bar, and writes the sum at the window's last bar.
 template <typename Add, typename GetValue> void writeSumsBefore (int bar, GetValue getValue, double* out, int count, int length, Add add)
 {
+    const int earliestStart = bar - length, earliestEnd = bar - 1;
     double sum = getValue (bar - 1);
-    for (int windowStart = bar - 1; windowStart > bar - length; --windowStart)
+    for (int windowStart = bar - 1; windowStart > earliestStart; --windowStart)
     {
         const int windowEnd = windowStart + length - 1;
         if (windowEnd < count)
             out[windowEnd] = sum;
         sum = add (sum, getValue (windowStart - 1));
     }
-    out[bar - 1] = sum;
+    out[earliestEnd] = sum;
 }
 
 // Adds up the values from one bar to another, and adds the sum so far to the result at each bar.
-template <typename Add, typename GetValue> void addSumsToResults (int start, int end, GetValue getValue, double* out, Add add)
+template <typename Add, typename GetValue> void addSumsFrom (int start, int end, GetValue getValue, double* out, Add add)
 {
     if (start >= end)
         return;
@@ -37,13 +38,13 @@ template <typename Add, typename GetValue> void addSumsToResults (int start, int
     }
 }
 
-// Writes at each bar the sum of the last `length` values, or the highest of them if `add` chooses the higher of two values.
+// Adds up the last `length` values at each bar: first those before a split bar, then those from there on. `add` may also choose the higher value.
 template <typename Add, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Add add)
 {
     for (int splitBar = first + length; splitBar <= count; splitBar += length)
     {
         writeSumsBefore (splitBar, getValue, out, count, length, add);
-        addSumsToResults (splitBar, std::min (splitBar + length - 1, count), getValue, out, add);
+        addSumsFrom (splitBar, std::min (splitBar + length - 1, count), getValue, out, add);
     }
 }
 
@@ -74,19 +75,19 @@ void addUpBothSides (Sums* sumsBefore, int countBefore, Sums* sumsAfter, int cou
     }
 }
 
-// Adds up the last `length` values at each bar, less the value at a nearby bar, and passes the sums to writeResult.
+// Adds up by how much the last `length` values at each bar differ from the value at a base bar, and passes the sums to writeResult.
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
     std::vector<Sums> sumsBefore (static_cast<size_t> (length)), sumsAfter (sumsBefore);
-    for (int nearbyBar = start; nearbyBar < end; nearbyBar += length)
+    for (int baseBar = start; baseBar < end; baseBar += length)
     {
-        const int resultCount = std::min (length, end - nearbyBar);
-        addUpBothSides (sumsBefore.data(), length, sumsAfter.data(), resultCount, getDifferences (series, nearbyBar)...);
+        const int resultCount = std::min (length, end - baseBar);
+        addUpBothSides (sumsBefore.data(), length, sumsAfter.data(), resultCount, getDifferences (series, baseBar)...);
 
         VECTORISE_LOOP
         for (int i = 0; i < resultCount; ++i)
-            writeResult (nearbyBar + i, sumsBefore.data()[i] + sumsAfter.data()[i], nearbyBar);
+            writeResult (baseBar + i, sumsBefore.data()[i] + sumsAfter.data()[i], baseBar);
     }
 }
 

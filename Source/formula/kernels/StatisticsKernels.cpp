@@ -50,10 +50,10 @@ struct SquareSums
 // The number, but 0 if rounding has made it negative, and NaN (not a number) if it is infinite.
 double zeroIfNegative (double number) { return nanIfInfinite (std::max (number, 0.0), number); }
 
-// Writes at each bar the sum of the squared distances of the last `length` values from their mean. This is slow but exact.
+// Writes at each bar the sum of the squared distances of the last `length` values from their mean. Slow, but with tiny rounding errors only.
 void sumSquaresExactly (const double* x, double* out, int start, int end, int length)
 {
-    const auto writeResult = [out, length] (int bar, const SquareSums& lastValues, int /*nearbyBar*/)
+    const auto writeResult = [out, length] (int bar, const SquareSums& lastValues, int)
     {
         out[bar] = zeroIfNegative (lastValues.getSquaredDistancesFromMean (length));
     };
@@ -139,13 +139,12 @@ template <Deviation kind> double getDeviation (const double* values, int length)
     return toDeviation<kind> (squares, length);
 }
 
-// The slope of a line, but 0 if it can be a rounding error, and NaN (not a number) if one of the values is missing.
-double correctSlope (double slope, double mean, double lastValue)
+// The slope of a line, but 0 if it can be a rounding error, and NaN (not a number) if the square of the slope or of the mean is infinite.
+double zeroIfRoundingError (double slope, double mean, double lastValue)
 {
     const double largestRoundingError = 32 * DBL_EPSILON * std::abs (lastValue);
     const double result = std::abs (slope) <= largestRoundingError ? 0 : slope;
-    const double infiniteIfMissing = mean * mean + result * result;
-    return nanIfInfinite (result, infiniteIfMissing);
+    return nanIfInfinite (result, mean * mean + result * result);
 }
 
 // Fits a straight line to the values (linear regression, by least squares). Returns its slope, or its value at the last of them.
@@ -158,7 +157,7 @@ template <bool wantsSlope> double getRegression (const double* values, int lengt
         products += (values[i] - mean) * (i - middle);
         squares += (i - middle) * (i - middle);
     }
-    const double slope = correctSlope (products / squares, mean, values[length - 1]);
+    const double slope = zeroIfRoundingError (products / squares, mean, values[length - 1]);
     const double endOfLine = mean + slope * middle;
     return wantsSlope ? slope : endOfLine;
 }
@@ -172,12 +171,13 @@ template <bool wantsSlope> int regression (const KernelCall& call, int length)
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double factor = 1.0 / length, barsToMiddle = (length - 1) / 2.0, squares = getSquaredBarDistances (length);
-    const auto writeResult = [=, out = call.out] (int bar, const LineSums& differences, int nearbyBar)
+    const auto writeResult = [=, out = call.out] (int bar, const LineSums& differencesFromBase, int baseBar)
     {
-        const double mean = zeroIfMissing (x[nearbyBar]) + differences.sum * factor;
+        const double baseValue = zeroIfMissing (x[baseBar]);
+        const double mean = baseValue + differencesFromBase.sum * factor;
         const double middleBar = bar - barsToMiddle;
-        const double products = differences.timesDistanceFrom (middleBar - nearbyBar);
-        const double slope = correctSlope (products / squares, mean, x[bar]);
+        const double products = differencesFromBase.timesDistanceFrom (middleBar - baseBar);
+        const double slope = zeroIfRoundingError (products / squares, mean, x[bar]);
         const double endOfLine = mean + slope * barsToMiddle;
         out[bar] = wantsSlope ? slope : endOfLine;
     };
@@ -234,7 +234,7 @@ Moments getMoments (const PairSums& window, double valueCount)
 template <auto compare> int compareInWindows (const KernelCall& call, int length)
 {
     const int firstResult = getFirstCommonBar (call) + length - 1;
-    const auto writeResult = [out = call.out, length] (int bar, const PairSums& lastValues, int /*nearbyBar*/)
+    const auto writeResult = [out = call.out, length] (int bar, const PairSums& lastValues, int /*baseBar*/)
     {
         const Moments moments = getMoments (lastValues, length);
         out[bar] = hasMissingValue (moments) ? NAN : compare (moments);

@@ -72,21 +72,22 @@ private:
             continueFall (bar);
     }
 
-    // Looks whether the price has fallen or risen by the threshold since the first bar.
+    // Looks for the first trough or peak: the lowest or highest price so far, once the price has fallen or risen to it by the threshold.
     void findFirstMove (int bar)
     {
-        const double firstPrice = lows[firstBar];
+        const double startPrice = getStart().value;
+        TurningPoint& candidate = points.back();
         if (lows[bar] < lowest)
         {
             lowest = lows[bar];
-            points.back() = troughAt (bar);
-            hasMovedByThreshold = hasFallen (firstPrice, lowest);
+            candidate = troughAt (bar);
+            hasMovedByThreshold = hasFallen (startPrice, lowest);
         }
         if (! hasMovedByThreshold && getHigh (bar) > highest)
         {
             highest = getHigh (bar);
-            points.back() = peakAt (bar);
-            hasMovedByThreshold = hasRisen (firstPrice, highest);
+            candidate = peakAt (bar);
+            hasMovedByThreshold = hasRisen (startPrice, highest);
         }
     }
 
@@ -126,7 +127,7 @@ void drawLine (double* out, TurningPoint from, TurningPoint to)
 }
 
 // Draws a line from 1 down to 0 if the price falls between two points, and else from 0 up to 1.
-void drawFlatLine (double* out, TurningPoint from, TurningPoint to)
+void drawLineBetween0And1 (double* out, TurningPoint from, TurningPoint to)
 {
     const bool isFalling = from.value > to.value;
     from.value = isFalling ? 1 : 0;
@@ -178,13 +179,17 @@ template <bool isThresholdInPercent, bool wantsPeaks, bool wantsBarsAgo> int fin
     return writeNthLatest<wantsBarsAgo> (n, points, call.out, call.barCount);
 }
 
+// SAR and SARTURN get the highs of the bars together with their first number, and the lows with the second.
+const double* getHighs (const KernelCall& call) { return call.argument1.values; }
+const double* getLows (const KernelCall& call) { return call.argument2.values; }
+
 // The parabolic stop: a price that follows the market price more and more closely, until the market touches it.
 class ParabolicStop
 {
 public:
-    // Puts the stop below the market price if that falls from the first bar to the second, and else above it.
+    // Starts below the market price if that falls from the first bar to the second, and else above it.
     ParabolicStop (const KernelCall& call, int lengthToUse)
-        : highs (call.argument1.values), lows (call.argument2.values), length (lengthToUse)
+        : highs (getHighs (call)), lows (getLows (call)), length (lengthToUse)
         , firstSpeed (call.argument2.number / 100), highestSpeed (call.argument3.number / 100)
     {
         isBelowMarket = highs[0] + lows[0] >= highs[1] + lows[1];
@@ -194,21 +199,20 @@ public:
     // Moves the stop to the next bar: to the other side of the market price if that has touched the stop, and else nearer to the market price.
     void moveTo (int bar)
     {
-        if (isTouchedBefore (bar))
-        {
-            isBelowMarket = ! isBelowMarket;
-            return start (bar);
-        }
-        approachMarket (bar);
-        sideChange = 0;
+        hasChangedSide = wasTouchedOneBarBefore (bar);
+        if (! hasChangedSide)
+            return approachMarket (bar);
+        isBelowMarket = ! isBelowMarket;
+        start (bar);
     }
 
     double getPrice() const { return price; }
-    int getSideChange() const { return sideChange; }  // 1: begins to lie below the market at this bar, -1: above it, 0: neither
+    int getSide() const { return isBelowMarket ? 1 : -1; }
+    int getSideChange() const { return hasChangedSide ? getSide() : 0; }
 
 private:
     bool isFirstMove (int bar) const { return bar == length + 1; }
-    bool isTouchedBefore (int bar) const { return ! isFirstMove (bar) && ! (isBelowMarket ? lows[bar - 1] > price : highs[bar - 1] < price); }
+    bool wasTouchedOneBarBefore (int bar) const { return ! isFirstMove (bar) && ! (isBelowMarket ? lows[bar - 1] > price : highs[bar - 1] < price); }
     bool hasMarketPassed (double target, int bar) const { return ! isFirstMove (bar) && (isBelowMarket ? highs[bar] > target : lows[bar] < target); }
 
     // Moves the stop towards the highest price of the last bars, or the lowest. It becomes faster when the market price passes that.
@@ -225,7 +229,6 @@ private:
     {
         price = isBelowMarket ? getLowestBefore (bar) : getHighestBefore (bar);
         speed = firstSpeed;
-        sideChange = isBelowMarket ? 1 : -1;
     }
 
     double getHighestBefore (int bar) const { return *std::max_element (highs + bar - length, highs + bar); }
@@ -234,8 +237,7 @@ private:
     const double *highs, *lows;
     int length;
     double firstSpeed, highestSpeed, speed = 0, price = 0;
-    bool isBelowMarket = false;
-    int sideChange = 0;
+    bool isBelowMarket = false, hasChangedSide = true;
 };
 
 // SAR and SARTURN: at each bar, the price of the parabolic stop, or whether the stop changes to the other side of the market price there.
@@ -258,9 +260,9 @@ template <auto getResult> int parabolic (const KernelCall& call)
 
 constexpr KernelRow rows[] {
     { "ZIG", Shape::seriesAndNumber, drawZigzag<true, drawLine> },
-    { "FLATZIG", Shape::seriesAndNumber, drawZigzag<true, drawFlatLine> },
+    { "FLATZIG", Shape::seriesAndNumber, drawZigzag<true, drawLineBetween0And1> },
     { "ZIGA", Shape::seriesAndNumber, drawZigzag<false, drawLine> },
-    { "FLATZIGA", Shape::seriesAndNumber, drawZigzag<false, drawFlatLine> },
+    { "FLATZIGA", Shape::seriesAndNumber, drawZigzag<false, drawLineBetween0And1> },
     { "PEAK", Shape::seriesAndTwoNumbers, findTurningPoint<true, true, false> },
     { "PEAKBARS", Shape::seriesAndTwoNumbers, findTurningPoint<true, true, true> },
     { "TROUGH", Shape::seriesAndTwoNumbers, findTurningPoint<true, false, false> },

@@ -135,14 +135,14 @@ int exponentialAverage (const KernelCall& call)
     if (length == impossibleLength || countValidBars (call) < 2)
         return noResult;
     const double newWeight = 2.0 / (length + 1.0), oldWeight = (length - 1.0) / (length + 1.0);
-    return averageWithWeights (call, newWeight, oldWeight);
+    return writeWeightedAverages (call, newWeight, oldWeight);
 }
 
 // DMA (X, A): an average in which each new value has the weight A, from 0 to 1, and the average so far has the rest.
 int dynamicAverage (const KernelCall& call)
 {
     const double newWeight = std::clamp (call.argument2.number, 0.0, 1.0);
-    return averageWithWeights (call, newWeight, 1 - newWeight);
+    return writeWeightedAverages (call, newWeight, 1 - newWeight);
 }
 
 // WMA (X, N): the average of the last N values, of which the newest counts N times and the oldest once.
@@ -151,11 +151,11 @@ WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
-    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int nearbyBar)
+    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differencesFromBase, int baseBar)
     {
-        const int barBeforeWindow = bar - length;     // the distance of a bar from this one is its weight
-        const double weightedDifferences = differences.timesDistanceFrom (barBeforeWindow - nearbyBar);
-        out[bar] = zeroIfMissing (x[nearbyBar]) + weightedDifferences * factor;
+        const int barWithWeight0 = bar - length;
+        const double weightedDifferences = differencesFromBase.timesDistanceFrom (barWithWeight0 - baseBar);
+        out[bar] = zeroIfMissing (x[baseBar]) + weightedDifferences * factor;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
     roundResults (call, firstResult);
@@ -174,15 +174,15 @@ double getAdaptiveWeight (double change, double sumOfSteps)
 // MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
 int adaptiveAverage (const KernelCall& call, int length)
 {
+    const double *x = call.argument1.values, *sumsOfSteps = call.out;
     writeSumsOfLastValues (call, call.argument1.firstValid + 1, length, getSteps (call));
-    const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     double average = x[firstResult];
     call.out[firstResult] = average;
     for (int bar = firstResult + 1; bar < call.barCount; ++bar)
     {
-        const double change = x[bar] - x[bar - length], sumOfSteps = call.out[bar];
-        average += getAdaptiveWeight (change, sumOfSteps) * (x[bar] - average);
+        const double change = x[bar] - x[bar - length];
+        average += getAdaptiveWeight (change, sumsOfSteps[bar]) * (x[bar] - average);
         call.out[bar] = average;
     }
     return firstResult;
