@@ -25,7 +25,7 @@ public:
         const auto call = kind + "::addCallback";
         library.calls.record (call, { label });
         const auto testOutcome = library.calls.takePlannedOutcome (call);
-        const auto wait = testOutcome.delay ? Milliseconds (*testOutcome.delay) : library.delay();
+        const auto wait = testOutcome.delay ? Milliseconds (*testOutcome.delay) : library.simulatedDelay();
         library.executor.postAfter (wait, [self = this->shared_from_this(), this, testOutcome] { sendFirstMessage (testOutcome); });
     }
 
