@@ -26,15 +26,19 @@ private:
     static constexpr size_t mostResults = 6;
     struct Entry { Key key; std::mutex mutex {}; std::optional<Result> result {}; };
 
+    // Drops all entries if they were computed with another library than the one that is running.
+    void dropEntriesOfOtherLibrary (const std::shared_ptr<Library>& running)
+    {
+        if (libraryOfEntries.lock() != running)
+            entries.clear();
+        libraryOfEntries = running;
+    }
+
     // Finds the entry of a key, or makes one, and puts it at the end of the list. If there are too many, the first one is dropped.
     std::shared_ptr<Entry> entryOf (const Key& key)
     {
         std::lock_guard lock (mutex);
-        const auto running = Library::running();
-        const bool wasExchangeRestarted = libraryOfEntries.lock() != running;
-        if (wasExchangeRestarted)
-            entries.clear();
-        libraryOfEntries = running;
+        dropEntriesOfOtherLibrary (Library::running());
         const auto found = std::ranges::find (entries, key, &Entry::key);
         const auto entry = found != entries.end() ? *found : std::make_shared<Entry> (key);
         std::erase (entries, entry);

@@ -66,23 +66,19 @@ void Remembered::saveAfter (Milliseconds delay)
     hasUnsavedChanges = true;
 }
 
-// The new content of the file if it must be written. From now on, it counts as saved.
-std::optional<std::string> Remembered::takeUnsavedContent()
-{
-    const std::lock_guard lock (mutex);
-    if (! std::exchange (hasUnsavedChanges, false))
-        return {};
-    return contentOfFile();
-}
-
 // Writes all changes to the file. If that fails, they are written five seconds later.
 void Remembered::save()
 {
     const std::lock_guard oneAtATime (savingMutex);
-    const auto newContent = takeUnsavedContent();
-    if (! newContent || writeFile (rememberedFile, *newContent, 0600))
+    std::unique_lock lock (mutex);
+    if (! hasUnsavedChanges)
         return;
-    const std::lock_guard lock (mutex);
+    hasUnsavedChanges = false;
+    const auto content = contentOfFile();
+    lock.unlock();
+    if (writeFile (rememberedFile, content, 0600))
+        return;
+    lock.lock();
     saveAfter (Milliseconds (5000));
 }
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <mutex>
-#include <optional>
 
 #include <dvex/records.h>
 
@@ -29,7 +28,6 @@ public:
 private:
     std::unique_lock<std::mutex> lockAndLoad();
     void saveAfter (runtime::Milliseconds delay);
-    std::optional<std::string> takeUnsavedContent();
     std::string contentOfFile() const;
 
     runtime::Executor& executor;

@@ -112,7 +112,7 @@ void Search::setEntries (Kind kind, const std::vector<std::string>& shortCodes, 
     functionsAndIndicators[kind].swap (entries);
 }
 
-// Finds the securities of the wanted kinds whose code, name or initials begin with a text, or that have it within their name.
+// Finds the securities of the wanted kinds that have a key, such as their code or name, which begins with a text.
 std::vector<Search::Found> Search::findSecurities (const std::string& text, int wantedKinds)
 {
     prepare();
@@ -125,7 +125,7 @@ std::vector<Search::Found> Search::findSecurities (const std::string& text, int 
     return found;
 }
 
-// How well a text that the user typed matches a name, a code or initials.
+// How well a key fits the typed text with which it begins.
 Search::Match Search::matchOf (const Key& key, const std::string& typedText)
 {
     if (key.isWithinName)
@@ -133,11 +133,12 @@ Search::Match Search::matchOf (const Key& key, const std::string& typedText)
     return key.text == typedText ? whole : beginning;
 }
 
+// Finds the functions and indicators of the program whose name, code or initials begin with a text.
 std::vector<Search::Found> Search::findFunctionsAndIndicators (const std::string& text, int wantedKinds) const
 {
     std::vector<Found> found;
     const auto beginsWithText = [&] (const std::string& key) { return key.starts_with (text); };
-    for (const auto& [kind, entries] : functionsAndIndicators)
+    for (const auto& entries : functionsAndIndicators | std::views::values)
         for (const auto& entry : entries)
             if (isWanted (entry, wantedKinds) && std::ranges::any_of (entry.keys, beginsWithText))
             {

@@ -45,24 +45,29 @@ double Sector::mainForceNet5Days() const
     return sum;
 }
 
-// The latest bars of a sector, and how its shares did on the day of `shares`.
+// Counts a share as rising or falling. The exchange's made-up examples of rare events aren't counted.
+static void countMove (Sector& sector, const market::Exchange& exchange, const v1::Dyna& share)
+{
+    if (exchange.showsRareEvent (share.code))
+        return;
+    if (share.changePercent > 0)
+        ++sector.rising;
+    if (share.changePercent < 0)
+        ++sector.falling;
+}
+
+// Reads the latest daily prices of a sector, and how many of its shares rose and fell.
 static Sector readSector (const SharesOfDay& shares, const v1::stBlock& block, size_t days)
 {
     const auto end = shares.day + market::secondsPerDay;
     Sector sector { .block = &block };
     sector.bars = shares.exchange.dayBars (block.code, days + 1, end);          // one more, to compare the first with
     for (const auto& code : block.members)
-    {
-        const auto* quote = shares.find (code);
-        if (quote == nullptr)                            // the share wasn't traded
-            continue;
-        sector.traded.push_back (quote);
-        const bool isExample = shares.exchange.showsRareEvent (code);           // what it does is staged, and says nothing of the market
-        if (! isExample && quote->changePercent > 0)
-            ++sector.rising;
-        if (! isExample && quote->changePercent < 0)
-            ++sector.falling;
-    }
+        if (const auto* tradedShare = shares.find (code))
+        {
+            sector.traded.push_back (tradedShare);
+            countMove (sector, shares.exchange, *tradedShare);
+        }
     return sector;
 }
 

@@ -27,7 +27,7 @@ static bool isTable (const rapidjson::Value& value)
 }
 
 // Copies a text, a number, a truth value or null. A text that itself holds a JSON object or list becomes an empty one.
-static json::Value copyWithoutLists (const rapidjson::Value& value)
+static json::Value copyOfSingleValue (const rapidjson::Value& value)
 {
     if (value.IsBool())
         return value.GetBool();
@@ -49,7 +49,7 @@ static json::Value emptied (const rapidjson::Value& value)
     if (isTable (value))
         return json::Object();
     if (! value.IsObject())
-        return copyWithoutLists (value);
+        return copyOfSingleValue (value);
     json::Object object;
     for (const auto& member : value.GetObject())
         object.add (member.name.GetString(), emptied (member.value));
@@ -57,7 +57,7 @@ static json::Value emptied (const rapidjson::Value& value)
 }
 
 // Counts the messages so far that can change the answer to a request. For `qzxg::get`, they come from all feeds whose names begin with "qzxg".
-static uint64_t countRelatedMessages (const std::string& request)
+static uint64_t countChangesOfData (const std::string& request)
 {
     const auto beginning = request.substr (0, request.find (':'));
     uint64_t count = 0;
@@ -67,16 +67,16 @@ static uint64_t countRelatedMessages (const std::string& request)
     return count;
 }
 
-// Computes the answer to a request. If related messages were sent meanwhile, it may be out of date and is computed again.
+// Computes the answer to a request. If its data changed meanwhile, the answer is computed again.
 static std::string computeUpToDate (const std::string& request, const Compute& compute, Library& library)
 {
     constexpr int mostAttempts = 3;
     std::string answer;
     for (int attempt = 0; attempt < mostAttempts; ++attempt)
     {
-        const auto messagesBefore = countRelatedMessages (request);
+        const auto changesBefore = countChangesOfData (request);
         answer = compute (library);
-        if (countRelatedMessages (request) == messagesBefore)
+        if (countChangesOfData (request) == changesBefore)
             break;
     }
     return answer;
@@ -109,13 +109,13 @@ static std::optional<std::string> findAnswer (const Outcome& testOutcome, const 
     return answer;
 }
 
-// Answers a request of the program later, on another thread.
+// Answers a request of the program later, on another thread. Tests can choose the outcome.
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
     const auto running = Library::running();
     if (! running)
         return;
-    auto reply = [request, callback = std::move (callback), compute = std::move (compute), &library = *running] (const Outcome& testOutcome)
+    auto sendAnswer = [request, callback = std::move (callback), compute = std::move (compute), &library = *running] (const Outcome& testOutcome)
     {
         const auto answer = findAnswer (testOutcome, request, compute, library);
         if (callback && answer)
@@ -123,7 +123,7 @@ static void answerLater (const std::string& request, const Arguments& arguments,
         else if (callback)
             callback ("", Status::failed);
     };
-    running->request (request, arguments, std::move (reply), server);
+    running->request (request, arguments, std::move (sendAnswer), server);
 }
 
 // Answers a request of the program with what `compute` returns, later and on a thread of the library.

@@ -18,7 +18,7 @@ public:
     using Watch::Watch;
 
 private:
-    // Sends all trades of the day. The newest are on screen first, so they are sent first. The earlier ones follow in batches.
+    // Sends all trades of the day in several batches, the newest trades first.
     void sendSnapshot (bool receiverHasOldData) override
     {
         if (receiverHasOldData)
@@ -28,17 +28,17 @@ private:
         lastSentTime = ticks.empty() ? 0 : ticks.back().time;
         constexpr size_t sizeOfFirstBatch = 200, sizeOfLaterBatches = 1000;
         std::span unsent (ticks);
-        bool isSubscribed = sendLast (unsent, sizeOfFirstBatch);
+        bool isSubscribed = deliverTicks (takeLast (unsent, sizeOfFirstBatch));
         while (isSubscribed && ! unsent.empty())
-            isSubscribed = sendLast (unsent, sizeOfLaterBatches);
+            isSubscribed = deliverTicks (takeLast (unsent, sizeOfLaterBatches));
     }
 
-    // Sends the last trades of `unsent`, at most `maxCount`, and takes them off. False: the receiver is no longer subscribed.
-    bool sendLast (std::span<const v1::Tick>& unsent, size_t maxCount)
+    // Takes the last trades off a list, at most `maxCount`.
+    static std::vector<v1::Tick> takeLast (std::span<const v1::Tick>& trades, size_t maxCount)
     {
-        const auto batch = unsent.last (std::min (maxCount, unsent.size()));
-        unsent = unsent.first (unsent.size() - batch.size());
-        return deliverTicks ({ batch.begin(), batch.end() });
+        const auto taken = trades.last (std::min (maxCount, trades.size()));
+        trades = trades.first (trades.size() - taken.size());
+        return { taken.begin(), taken.end() };
     }
 
     void sendChanges() override

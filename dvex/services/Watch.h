@@ -26,7 +26,7 @@ public:
         library.calls.record (call, { label });
         const auto testOutcome = library.calls.takePlannedOutcome (call);
         const auto wait = testOutcome.delay ? Milliseconds (*testOutcome.delay) : library.simulatedDelay();
-        library.executor.postAfter (wait, [self = this->shared_from_this(), this, testOutcome] { sendFirstMessage (testOutcome); });
+        library.executor.postAfter (wait, [self = this->shared_from_this(), this, testOutcome] { startSending (testOutcome); });
     }
 
     // Sends what has changed since the last message, unless that was only just sent.
@@ -71,17 +71,17 @@ private:
     template <typename Value> static bool replaceIfNew (std::atomic<Value>& sent, Value present) { return sent.exchange (present) != present; }
 
     // Sends all data. An empty message comes first if the server can't be reached, or if a test wants one.
-    void sendFirstMessage (const Outcome& testOutcome)
+    void startSending (const Outcome& testOutcome)
     {
         if (library.connection.isBlocked() || wantsFailure (testOutcome))
-            sendEmptyMessageFirst (Status::failed);
+            sendEmptyMessageThenAll (Status::failed);
         else if (wantsEmptyMessage (testOutcome))
-            sendEmptyMessageFirst (Status::data);
+            sendEmptyMessageThenAll (Status::data);
         else
             sendAll();
     }
 
-    void sendEmptyMessageFirst (Status status)
+    void sendEmptyMessageThenAll (Status status)
     {
         runInTurn ([this, status] { send (Message {}, status); });
         library.executor.postAfter (leastPause, [self = this->shared_from_this(), this] { sendAll(); });
@@ -89,7 +89,7 @@ private:
 
     void sendAll() { runInTurn ([this] { sendSnapshotIfNeeded(); }); }
 
-    // Sends all data, once for each connection to the server.
+    // Sends all data, unless they were already sent since the program connected to the server.
     void sendSnapshotIfNeeded()
     {
         const auto connection = library.connection.number();

@@ -51,7 +51,7 @@ std::vector<const v1::Dyna*> leadersOf (const Sector& sector)
 }
 
 // What the page shows of the five shares that rose most.
-json::Array leaderCards (const Sector& sector)
+json::Array topShares (const Sector& sector)
 {
     return json::Array (leadersOf (sector) | std::views::transform ([] (const v1::Dyna* share) { return stockCard (*share); }));
 }
@@ -67,9 +67,9 @@ std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sec
     return { changeInPercent, 100 * change5DaysAsFraction };
 }
 
-struct TradeFigures { json::Value change, change5Days, changeSinceLowest, lowestDay, money, money5Days, turnover; };
+struct TradeFigures { json::Value change, change5Days, changeSinceLowest, lowestDay, netPurchases, netPurchases5Days, turnover; };
 
-// How the prices of a sector changed, and how much money was traded. Without trade, there are no such figures.
+// How the price of a sector changed, how much was traded, and what large investors bought, less what they sold.
 TradeFigures tradeFiguresOf (const Exchange& exchange, const Sector& sector)
 {
     const auto none = json::null();
@@ -79,21 +79,21 @@ TradeFigures tradeFiguresOf (const Exchange& exchange, const Sector& sector)
     const auto& latest = sector.bars.back();
     const auto& lowest = *std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
     return { .change = change, .change5Days = change5Days, .changeSinceLowest = 100 * (latest.close / lowest.close - 1),
-             .lowestDay = monthAndDay (lowest.time), .money = sector.mainForceNet(), .money5Days = sector.mainForceNet5Days(),
+             .lowestDay = monthAndDay (lowest.time), .netPurchases = sector.mainForceNet(), .netPurchases5Days = sector.mainForceNet5Days(),
              .turnover = latest.amount };
 }
 
-// The row of a sector in the table that compares all sectors. Its cells stand in the order of the table's columns.
+// The row of a sector in the table that compares all sectors.
 FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 {
-    constexpr size_t daysForComparison = 1;
-    const auto moneyOf = [] (const v1::HisQuote& bar) { return market::mainForceNetOf (bar); };
-    const json::Array moneyByDay (sector.bars | std::views::drop (daysForComparison) | std::views::transform (moneyOf));
-    const json::Array closes (sector.bars | std::views::transform (&v1::HisQuote::close));
+    constexpr size_t dayBefore = 1;
+    const auto netPurchasesOf = [] (const v1::HisQuote& day) { return market::mainForceNetOf (day); };
+    const json::Array netPurchases (sector.bars | std::views::drop (dayBefore) | std::views::transform (netPurchasesOf));
+    const json::Array closesWithDayBefore (sector.bars | std::views::transform (&v1::HisQuote::close));
     const auto trade = tradeFiguresOf (exchange, sector);
     return { .code = sector.block->code, .name = sector.block->name, .link = {},
-             .cells = { trade.change, trade.change5Days, closes, trade.changeSinceLowest, trade.lowestDay, breadthOf (sector), moneyByDay,
-                        trade.money, trade.money5Days, trade.turnover, leaderCards (sector) } };
+             .cells = { trade.change, trade.change5Days, closesWithDayBefore, trade.changeSinceLowest, trade.lowestDay, breadthOf (sector),
+                        netPurchases, trade.netPurchases, trade.netPurchases5Days, trade.turnover, topShares (sector) } };
 }
 
 constexpr size_t placesInFront = 5;
@@ -130,10 +130,10 @@ Rise latestRiseOf (const Sector& sector)
 }
 
 // On how many of the latest days a sector was one of the five strongest.
-int countDaysInFront (const Sector& sector, const SectorsByDay& sectorsByDay)
+int countDaysInTopFive (const Sector& sector, const SectorsByDay& strongestByDay)
 {
     int days = 0;
-    for (const auto& [day, strongestFirst] : sectorsByDay)
+    for (const auto& [day, strongestFirst] : strongestByDay)
         for (const auto& strongSector : strongestFirst | std::views::take (placesInFront))
             if (strongSector.sector == sector.block)
                 ++days;
@@ -150,11 +150,11 @@ std::string riseText (const Sector& sector, const Rise& rise)
 }
 
 // Tells why a sector is among the hot ones.
-std::string reasonOf (const Sector& sector, const Rise& rise, int daysInFront, const std::string& kindOfSector)
+std::string reasonOf (const Sector& sector, const Rise& rise, int daysInTopFive, const std::string& kindOfSector)
 {
     auto text = riseText (sector, rise);
-    if (daysInFront > 1)
-        text += "，近" + std::to_string (daysOfSectors) + "日" + std::to_string (daysInFront) + "次居" + kindOfSector + "前五";
+    if (daysInTopFive > 1)
+        text += "，近" + std::to_string (daysOfSectors) + "日" + std::to_string (daysInTopFive) + "次居" + kindOfSector + "前五";
     text += "。";
     if (! sector.isTraded())
         return text;
@@ -196,15 +196,15 @@ json::Value makeRotation (const Exchange& exchange, const std::string& kind)
 }
 
 // The row of a sector in the table of what is hot now.
-FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& sectorsByDay, const char* kindOfSector)
+FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& strongestByDay, const char* kindOfSector)
 {
     const auto rise = latestRiseOf (sector);
-    const int daysInFront = countDaysInFront (sector, sectorsByDay);
+    const int daysInTopFive = countDaysInTopFive (sector, strongestByDay);
     const auto percentRise = valueIf (rise.days > 0, rise.percent);
-    const auto money = valueIf (sector.isTraded(), sector.mainForceNet());
+    const auto netPurchases = valueIf (sector.isTraded(), sector.mainForceNet());
     return { .code = sector.block->code, .name = sector.block->name, .link = {},
-             .cells = { kindOfSector, sector.change(), rise.days, percentRise, daysInFront, breadthOf (sector), money, leaderCards (sector) },
-             .reason = reasonOf (sector, rise, daysInFront, kindOfSector) };
+             .cells = { kindOfSector, sector.change(), rise.days, percentRise, daysInTopFive, breadthOf (sector), netPurchases, topShares (sector) },
+             .reason = reasonOf (sector, rise, daysInTopFive, kindOfSector) };
 }
 
 // Adds the industries or the concepts that rose most on the latest day to the table of what is hot now.
@@ -212,10 +212,10 @@ static void addHotspots (FigureTable& table, const SharesOfDay& shares, v1::eBlo
 {
     auto sectors = readSectors (shares, type);
     std::erase_if (sectors, [] (const Sector& sector) { return sector.bars.empty(); });
-    const auto sectorsByDay = rankByDay (sectors);
+    const auto strongestByDay = rankByDay (sectors);
     std::ranges::stable_sort (sectors, std::greater(), &Sector::change);
     for (const auto& sector : sectors | std::views::take (count))
-        table.rows.push_back (hotspotRow (sector, sectorsByDay, nameOfType));
+        table.rows.push_back (hotspotRow (sector, strongestByDay, nameOfType));
 }
 
 // Fills the table of what is hot now, and why: the ten strongest industries and the twenty strongest concepts.

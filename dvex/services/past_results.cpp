@@ -117,7 +117,7 @@ PurchaseCondition conditionOfPool (const std::string& pool)
 }
 
 // Picks each share that executives, trading seats or the main force bought.
-Picks picksOfAllBuyers (const Library& library, const Days& days)
+Picks contestedPicks (const Library& library, const Days& days)
 {
     Picks all;
     for (const auto buyer : { Buyer::executives, Buyer::brokers, Buyer::largeInvestors })
@@ -184,8 +184,8 @@ std::vector<int64_t> daysAfterMarginBuying (const std::vector<market::DayMargin>
 bool isAboveAverage (const std::vector<v1::HisQuote>& bars, int64_t day)
 {
     const std::span barsUntilThen (bars.begin(), std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time));
-    const double roundedClose = market::averageClose (barsUntilThen, 1);
-    return barsUntilThen.size() >= daysOfAverage && roundedClose > market::averageClose (barsUntilThen, daysOfAverage);
+    const double closeRoundedLikeAverage = market::averageClose (barsUntilThen, 1);
+    return barsUntilThen.size() >= daysOfAverage && closeRoundedLikeAverage > market::averageClose (barsUntilThen, daysOfAverage);
 }
 
 // How many days must be read to know who bought in the days before this one. Two more are read in case a share was suspended.
@@ -285,8 +285,8 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
                                       { "endTime", market::timeText (days.isEmpty() ? days.first : days.last) }, { "list", list } });
 }
 
-void answerPastPicks (const std::string& call, const std::string& nameOfList, const PageRequest& request, JsonCallback callback,
-                      const FindPicks& findPicks)
+void answerPastPicks (const std::string& call, const PageRequest& request, JsonCallback callback, const FindPicks& findPicks,
+                      const std::string& nameOfList = {})
 {
     const Arguments argumentsForLog { nameOfList, request.start, request.end, std::to_string (static_cast<int> (request.order)),
                                       request.isDescending ? "descending" : "ascending", std::to_string (request.page) };
@@ -301,7 +301,7 @@ void answerPastPicks (const std::string& call, const std::string& nameOfList, co
 }
 
 // Makes a search of all shares for those that gave all these signals within some days.
-FindPicks searchForSignals (const std::vector<std::string>& signals, int withinDays)
+FindPicks searchForSignals (const std::vector<std::string>& signals, int withinDays = withinOneDay)
 {
     return [=] (Library& library, const Days& days) { return signalPicks (library, allShareCodes (library.exchange), signals, withinDays, days); };
 }
@@ -313,11 +313,13 @@ FindPicks searchForPurchases (Buyer buyer, const std::string& poolName)
     return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer, library, days, condition); });
 }
 
+
+
 // Makes a search for the past picks of a strategy pool. The user's choice within the pool is a name, or a list of signals.
 FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
 {
     if (pool == StrategyPool::contested)
-        return withoutRepeats (picksOfAllBuyers);
+        return withoutRepeats (contestedPicks);
     if (pool == StrategyPool::executives)
         return searchForPurchases (Buyer::executives, choice);
     if (pool == StrategyPool::seats)
@@ -339,7 +341,7 @@ Picks picksByConditions (const Library& library, const Days& days)
     return picks;
 }
 
-// Makes a search for the past picks of a strategy, or of signals: "放量上攻,蓝变粉".
+// Makes a search for the past picks of a strategy. A text that names no strategy is a list of signals.
 FindPicks searchFor (const std::string& strategyOrSignals)
 {
     static const std::map<std::string, FindPicks> strategies {
@@ -398,10 +400,10 @@ double indexChangeAfter (int64_t day, const std::vector<v1::HisQuote>& bars)
 struct IndexComparison { double averageIndexChange, picksAheadOfIndex; };        // both in percent; NaN without picks, which answers leave out
 
 // How the index did on average in the 20 trading days after each pick, and how many of the picks did better.
-IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPicks& picks, int64_t lastClosed)
+IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPicks& picks, int64_t midnightOfLastDay)
 {
-    constexpr size_t indexDays = 70;                     // enough for a month of picks and the 20 trading days after it
-    const auto indexBars = exchange.dayBars ("SH000001", indexDays, lastClosed + market::secondsPerDay);
+    constexpr size_t indexDays = 70;                     // more than a month of picks and the 20 trading days after it
+    const auto indexBars = exchange.dayBars ("SH000001", indexDays, midnightOfLastDay + market::secondsPerDay);
     double sumOfIndexChanges = 0;
     int picksAheadOfIndex = 0;
     for (const auto& pick : picks)
@@ -428,7 +430,8 @@ static double changeIn20Days (const PastPick& pick) { return pick.outcome.change
 json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
 {
     const auto month = latestMonthWithResults (library);
-    const auto picks = pastPicksOf (library, "track record of " + strategyOrSignals, month, searchFor (strategyOrSignals));
+    const auto nameOfList = "track record of " + strategyOrSignals;
+    const auto picks = pastPicksOf (library, nameOfList, month, searchFor (strategyOrSignals));
     const auto comparison = compareWithIndex (library.exchange, *picks, month.lastClosed);
     auto worstFirst = *picks;
     std::ranges::stable_sort (worstFirst, {}, changeIn20Days);
@@ -447,24 +450,24 @@ void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& st
 {
     const auto signal = runtime::decoded (name);
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", signal, request, std::move (callback), searchForSignals ({ signal }, withinOneDay));
+    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), signal);
 }
 
 // Answers with the past picks of a strategy pool, and what became of them. The user's choice within the pool is a name, or a list of signals.
 void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encodedChoice, const std::string& start, const std::string& end,
                                     PastResultOrder order, bool descending, JsonCallback callback, int page, int pageSize)
 {
-    const auto choice = runtime::decoded (encodedChoice), nameOfList = std::to_string (static_cast<int> (pool)) + " " + choice;
+    const auto choice = runtime::decoded (encodedChoice), poolAndChoice = std::to_string (static_cast<int> (pool)) + " " + choice;
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", nameOfList, request, std::move (callback), searchOfPool (pool, choice));
+    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), poolAndChoice);
 }
 
 // The past picks of the list that brings together what executives, trading seats and the main force bought.
 void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, PastResultOrder order, bool descending,
                                      JsonCallback callback, int page, int pageSize)
 {
-    answerPastPicks ("qzxg::QZdata_get20Intersection", {}, { start, end, order, descending, page, pageSize }, std::move (callback),
-                     withoutRepeats (picksOfAllBuyers));
+    const PageRequest request { start, end, order, descending, page, pageSize };
+    answerPastPicks ("qzxg::QZdata_get20Intersection", request, std::move (callback), searchOfPool (StrategyPool::contested));
 }
 
 // The past picks of one of the program's combinations of signals.
@@ -476,22 +479,21 @@ void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, co
         { "蓝变粉", "开始进场", "吸筹完毕" }, { "蓝变粉", "中期彩带蓝变粉" } };
     const auto number = static_cast<size_t> (combination);
     const auto signals = number < std::size (combinations) ? combinations[number] : std::vector<std::string>();
-    answerPastPicks ("yjsd::getHistoryResult", std::to_string (number), { start, end, order, descending, page, pageSize }, std::move (callback),
-                     searchForSignals (signals, withinFiveDays));
+    const PageRequest request { start, end, order, descending, page, pageSize };
+    answerPastPicks ("yjsd::getHistoryResult", request, std::move (callback), searchForSignals (signals, withinFiveDays), std::to_string (number));
 }
 
 // 北向优选: the past picks by northbound money, and what became of them.
 void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::PastResultOrder order, bool descending,
                              JsonCallback callback, int page, int pageSize)
 {
-    answerPastPicks ("bxzj::getHistoryResult", {}, { start, end, order, descending, page, pageSize }, std::move (callback),
-                     withoutRepeats (northboundPicks));
+    const PageRequest request { start, end, order, descending, page, pageSize };
+    answerPastPicks ("bxzj::getHistoryResult", request, std::move (callback), withoutRepeats (northboundPicks));
 }
 
 // 融资策略: the past picks by buying on credit, and what became of them.
 void lrcl::getHistoryResult (const std::string& start, const std::string& end, qzxg::PastResultOrder order, bool descending,
                              JsonCallback callback, int page, int pageSize)
 {
-    answerPastPicks ("lrcl::getHistoryResult", {}, { start, end, order, descending, page, pageSize }, std::move (callback),
-                     withoutRepeats (marginPicks));
+    answerPastPicks ("lrcl::getHistoryResult", { start, end, order, descending, page, pageSize }, std::move (callback), withoutRepeats (marginPicks));
 }

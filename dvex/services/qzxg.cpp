@@ -185,10 +185,10 @@ bool wantsOnlyNewestDay (Buyer buyer, const std::set<int>& conditions) { return 
 // The shares that one kind of buyer bought, as far as the user wants to see them.
 std::vector<market::Purchase> requestedPurchases (Library& library, Buyer buyer, const qzxg::StrategyPoolRequest& request)
 {
-    const auto time = boughtShares.updateTime (library);
-    const auto gaveWantedSignals = signalCondition (library, time, request.signal);
+    const auto timeOfLastUpdate = boughtShares.updateTime (library);
+    const auto gaveWantedSignals = signalCondition (library, timeOfLastUpdate, request.signal);
     const auto conditions = conditionsFor (buyer, request);
-    auto purchases = purchasesAt (library, buyer, time);
+    auto purchases = purchasesAt (library, buyer, timeOfLastUpdate);
     if (wantsOnlyNewestDay (buyer, conditions))
         keepNewestDay (purchases);
     std::erase_if (purchases, [&] (const auto& purchase) { return ! isWanted (purchase, conditions) || ! gaveWantedSignals (purchase.code); });

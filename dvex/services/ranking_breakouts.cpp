@@ -18,7 +18,7 @@ static std::unordered_map<std::string, double> netOfLargeOrders (const market::E
 
 struct Breakout : v1::Dyna { double net = 0, netOf3Days = 0; };          // net: what large orders bought, less what they sold
 
-// Selects the shares that large orders buy, and that have also risen over five days. The fastest rising come first.
+// Selects the shares that large orders buy, and that have also risen over five days. Those that rose most on this day come first.
 static std::vector<Breakout> selectBreakouts (const market::Exchange& exchange, const std::vector<v1::Dyna>& risingShares, int day)
 {
     auto nets = netOfLargeOrders (exchange, day, day), netsOf3Days = netOfLargeOrders (exchange, day - 2, day);
@@ -26,7 +26,7 @@ static std::vector<Breakout> selectBreakouts (const market::Exchange& exchange, 
     for (const auto& share : risingShares)
         if (share.change5Days > 0 && nets[share.code] > 0 && netsOf3Days[share.code] > 0)
             breakouts.push_back ({ share, nets[share.code], netsOf3Days[share.code] });
-    std::ranges::stable_sort (breakouts, std::greater(), &Breakout::changePercent);
+    std::ranges::stable_sort (breakouts, std::greater(), &v1::Dyna::changePercent);
     return breakouts;
 }
 
@@ -46,18 +46,19 @@ static void listBreakouts (const market::Exchange& exchange, const std::vector<B
 void rankBreakouts (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const int dayNumber = newestTradedDay (exchange);
-    const auto day = market::midnightOf (dayNumber);
-    auto risingShares = exchange.quotesOn (allShareCodes (exchange), day);
+    const int newestDay = newestTradedDay (exchange);
+    const auto date = market::midnightOf (newestDay);
+    const auto dayName = date == exchange.currentDay() ? nameOfLatestDay (exchange) : dayText (date);
+    auto risingShares = exchange.quotesOn (allShareCodes (exchange), date);
     std::erase_if (risingShares, [] (const v1::Dyna& share) { return ! (share.last > 0 && share.changePercent >= 3); });
-    const auto breakouts = selectBreakouts (exchange, risingShares, dayNumber);
+    const auto breakouts = selectBreakouts (exchange, risingShares, newestDay);
     const auto mostBought = breakouts.empty() ? Breakout() : *std::ranges::max_element (breakouts, {}, &Breakout::net);
-    double sum = 0;
+    double sumOfPurchases = 0;
     for (const auto& share : breakouts)
-        sum += share.net;
-    const auto dayName = day == exchange.currentDay() ? nameOfLatestDay (exchange) : dayText (day);
+        sumOfPurchases += share.net;
+
     const auto risingText = dayName + "上涨3%以上的有" + std::to_string (risingShares.size()) + "只";
-    table.facts = { { "入选", std::to_string (breakouts.size()) + "只", risingText }, moneyFact ("主力净额合计", sum),
+    table.facts = { { "入选", std::to_string (breakouts.size()) + "只", risingText }, moneyFact ("主力净额合计", sumOfPurchases),
                     shareFact (exchange, "主力买入最多", mostBought.code, moneyText (mostBought.net)) };
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (breakouts));
     table.note = dayName + "行情" + noteIfShortened (breakouts.size(), "涨幅最大");

@@ -161,17 +161,7 @@ void listSoundShares (const Exchange& exchange, const std::vector<SoundShare>& s
 }
 }
 
-// The company at the top of a list of forecasts, with the figure that has brought it there.
-static FigureTable::Fact factOfFirst (const Exchange& exchange, const std::vector<Forecast>& listed, const char* title, bool onlyRaised)
-{
-    if (listed.empty())
-        return shareFact (exchange, title, {}, {});
-    const auto& first = listed.front();
-    const auto figure = onlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
-    return shareFact (exchange, title, first.code, figure);
-}
-
-// Lists the companies whose profit is expected to grow: all of them (kind yq_growth), or those of which more is expected than before (yq_up).
+// Lists the companies whose profit is expected to grow, or only those of which more is expected than before.
 void rankForecasts (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
@@ -180,13 +170,15 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     const auto loweredCount = std::ranges::count_if (forecasts, [] (const Forecast& each) { return each.revision() < 0; });
     table.facts = { { "预期利润增长", std::to_string (forecasts.size()) + "只" },
                     { "比上次上调", std::to_string (raisedCount) + "只", "下调" + std::to_string (loweredCount) + "只" } };
-    const bool onlyRaised = kind == "yq_up";
-    const auto* order = onlyRaised ? "上调最多" : "增速最高";
-    const auto listed = onlyRaised ? mostRaised (forecasts) : fastestGrowing (forecasts);
+    const bool listsOnlyRaised = kind == "yq_up";
+    const auto listed = listsOnlyRaised ? mostRaised (forecasts) : fastestGrowing (forecasts);
     if (! listed.empty())
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
-    table.facts.push_back (factOfFirst (exchange, listed, order, onlyRaised));
-    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfShortened (listed.size(), order);
+    const auto first = listed.empty() ? Forecast() : listed.front();
+    const auto* titleOfFirst = listsOnlyRaised ? "上调最多" : "增速最高";
+    const auto figureOfFirst = listsOnlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
+    table.facts.push_back (shareFact (exchange, titleOfFirst, first.code, figureOfFirst));
+    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfShortened (listed.size(), titleOfFirst);
     listForecasts (exchange, listed, table);
 }
 

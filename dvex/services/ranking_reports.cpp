@@ -13,6 +13,7 @@ namespace
 {
 using market::Article;
 constexpr const char *tableOfNewest = "sd_reports", *tableOfRaisedRatings = "yb_up", *tableOfFirst = "yb_first", *poolOfPapers = "YanBaoCeLue";
+int64_t lastScheduledUpdate (Library& library) { return Pool::find (poolOfPapers)->updateTime (library); }
 
 // The newest research papers, as many as a table shows. They are read day by day, until there are enough.
 std::vector<Article> newestPapers (const market::Articles& articles, int64_t until)
@@ -125,7 +126,7 @@ void addRatings (const std::vector<std::string>& ratings, FigureTable& table)
 // Lists research papers, and how the prices of their shares moved since.
 void rankReports (Library& library, const std::string& kindOfTable, FigureTable& table)
 {
-    const auto lastUpdate = kindOfTable == tableOfNewest ? library.exchange.now() : Pool::find (poolOfPapers)->updateTime (library);
+    const auto lastUpdate = kindOfTable == tableOfNewest ? library.exchange.now() : lastScheduledUpdate (library);
     const auto selection = selectPapers (library, kindOfTable, lastUpdate);
     const auto changes = priceChangesSince (selection.papers, library.exchange);
     listPapers (selection.papers, changes, table);

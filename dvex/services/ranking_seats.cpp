@@ -61,7 +61,7 @@ struct SeatList
     std::vector<ListedShare> shares;
 };
 
-SeatList newestSeatList (const Exchange& exchange) { return { exchange, exchange.buyers().newestDayWithSeats (exchange.now()) }; }
+SeatList newestUnusualTrade (const Exchange& exchange) { return { exchange, exchange.buyers().newestDayWithSeats (exchange.now()) }; }
 
 // A text on why the trade in a share was unusual, and who bought and sold it.
 std::string explanationOf (const ShareWithSeats& share)
@@ -101,15 +101,15 @@ json::Value pictureOfMostBoughtAndSold (const std::string& title, std::vector<Na
 }
 
 // A picture of how many shares rose and fell on the newest trading day, among those that the 龙虎榜 had listed the day before.
-json::Value pictureOfNextDay (const Exchange& exchange, const SeatList& newestList)
+json::Value pictureOfSharesListedBefore (const Exchange& exchange, const SeatList& newestList)
 {
-    const int newestDay = newestTradedDay (exchange), dayBefore = newestDay - 1;
-    const auto dateBefore = market::midnightOf (dayBefore);
-    const auto listBefore = newestList.day == dateBefore ? newestList : SeatList (exchange, dateBefore);
+    const int numberOfNewestDay = newestTradedDay (exchange);
+    const auto newestDay = market::midnightOf (numberOfNewestDay), dayBefore = market::midnightOf (numberOfNewestDay - 1);
+    const auto listOfDayBefore = newestList.day == dayBefore ? newestList : SeatList (exchange, dayBefore);
     std::vector<double> changes;
-    for (const auto& share : listBefore.shares)
+    for (const auto& share : listOfDayBefore.shares)
         changes.push_back (share.nextDayChange);
-    return pictureOfMoves (dayText (dateBefore) + "上榜的股票，" + dayText (market::midnightOf (newestDay)) + "的涨跌", changes);
+    return pictureOfMoves (dayText (dayBefore) + "上榜的股票，" + dayText (newestDay) + "的涨跌", changes);
 }
 
 // Which shares a seat traded, and for how much.
@@ -177,7 +177,7 @@ void addMostActiveBranch (const Activities& branches, FigureTable& table)
     table.facts.push_back ({ "最活跃的营业部", name, std::to_string (activity.codes.size()) + "只，净额" + market::signedMoney (activity.sums.net()) });
 }
 
-// Fills the table with a row for each purchase and each sale.
+// Adds a row for each seat (a broker's branch, or an institution) that bought or sold a share.
 void listSeats (const Exchange& exchange, const std::vector<ListedShare>& shares, const Activities& activities, FigureTable& table)
 {
     table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::part }, { "涨跌幅", Kind::percent }, { "次日涨跌", Kind::percent } };
@@ -267,19 +267,19 @@ FigureTable tableOfPriceMoves (const std::vector<ShareWithSeats>& unusualDays, c
 void rankSharesWithSeats (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto newest = newestSeatList (exchange);
+    const auto newest = newestUnusualTrade (exchange);
     listShares (exchange, newest.shares, table);
     addSummary (newest.shares, table);
     addMostBoughtAndSold (exchange, newest.shares, table);
     table.note = newest.note();
-    table.picture = pictureOfNextDay (exchange, newest);
+    table.picture = pictureOfSharesListedBefore (exchange, newest);
 }
 
 // Lists who traded most of each share with unusual trade on the newest day: brokers' branches and institutions.
 void rankSeats (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto newest = newestSeatList (exchange);
+    const auto newest = newestUnusualTrade (exchange);
     const auto activities = activityBySeat (newest.shares);
     const auto branches = withoutInstitutions (activities);
     listSeats (exchange, newest.shares, activities, table);
@@ -294,7 +294,7 @@ void rankSeats (Library& library, const std::string&, FigureTable& table)
 void rankInstitutions (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto newest = newestSeatList (exchange);
+    const auto newest = newestUnusualTrade (exchange);
     auto traded = newest.shares;
     std::erase_if (traded, [] (const ListedShare& share) { return share.institutions.total() == 0; });
     std::vector<NamedMoney> nets;
@@ -317,15 +317,14 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
 Background backgroundOfSeats (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
-    const auto newestDay = exchange.buyers().newestDayWithSeats (exchange.now());
-    auto unusualDays = exchange.buyers().sharesWithSeats (code, tradingDaysAgo (exchange, daysOfBackground), newestDay);
+    const auto newestPublishedDay = exchange.buyers().newestDayWithSeats (exchange.now());
+    auto unusualDays = exchange.buyers().sharesWithSeats (code, tradingDaysAgo (exchange, daysOfBackground), newestPublishedDay);
     if (unusualDays.empty())
         return {};
     std::ranges::reverse (unusualDays);
     const auto traders = tableOfTraders (unusualDays.front());
     const auto priceMoves = tableOfPriceMoves (unusualDays, Afterwards (exchange, code));
-    const bool areTradersNews = unusualDays.front().day == newestDay;
-    if (areTradersNews)
+    if (unusualDays.front().day == newestPublishedDay)
         return { traders, priceMoves };
     return { priceMoves, traders };
 }

@@ -11,20 +11,20 @@ namespace service
 namespace
 {
 struct Stage { bool rising = false; double change = 0; };               // percent
-constexpr size_t shortAverage = 5, longAverage = 10;     // days
+constexpr size_t daysOfShortAverage = 5, daysOfLongAverage = 10;     // days
 
 // A share is rising while its average price of 5 days is at least that of 10 days.
 bool isRising (const std::vector<v1::HisQuote>& days, size_t day)
 {
     const auto daysUntilThen = std::span (days).first (day + 1);
-    return market::averageClose (daysUntilThen, shortAverage) >= market::averageClose (daysUntilThen, longAverage);
+    return market::averageClose (daysUntilThen, daysOfShortAverage) >= market::averageClose (daysUntilThen, daysOfLongAverage);
 }
 
 // The days on which a share begins to rise or to fall, and the last day.
 std::vector<size_t> turningDaysOf (const std::vector<v1::HisQuote>& days)
 {
     std::vector<size_t> turningDays;
-    for (size_t day = longAverage; day < days.size(); ++day)
+    for (size_t day = daysOfLongAverage; day < days.size(); ++day)
         if (day + 1 == days.size() || isRising (days, day) != isRising (days, day - 1))
             turningDays.push_back (day);
     return turningDays;
