@@ -53,12 +53,14 @@ void addFibonacciLines (Figure& figure, float start, Distance previous, Distance
 }
 }
 
-// Where to begin when a line is repeated at equal distances: next to the start, or just outside the chart, as thousands may lie before its edge.
+// Where to begin repeating a line at equal distances: next to the start or, if the start is far outside the chart, at the last line before the chart.
 static float findFirstRepetition (float start, float distance, const FigureChart& chart)
 {
     const float nearEdge = distance > 0 ? 0 : chart.width;
-    const float distancesToEdge = std::floor ((nearEdge - start) / distance);
-    return start + std::max (1.0f, distancesToEdge) * distance;
+    const float linesBeforeChart = std::floor ((nearEdge - start) / distance);
+    if (linesBeforeChart > 1)
+        return start + linesBeforeChart * distance;
+    return start + distance;
 }
 
 static bool isBeforeEdge (float x, float distance, const FigureChart& chart) { return distance > 0 ? x < chart.width : x > 0; }
@@ -71,14 +73,14 @@ static void repeatLine (Figure& figure, float start, float distance, const juce:
             addVerticalLine (figure, x, label, chart);
 }
 
-// Vertical lines at both points, repeated at the same distance up to the edge of the chart.
+// Draws vertical lines at both points, and more at the same distance up to the edge of the chart. Their labels tell this distance in bars.
 Figure equalPeriods (const FigureInput& input)
 {
     auto figure = drawFirstTwoLines (input);
-    const int bars = countBarsOfPeriod (input);
+    const int distanceInBars = countBarsOfPeriod (input);
     const float first = input.at (0).x, second = input.at (1).x;
-    if (bars != 0)
-        repeatLine (figure, second, second - first, juce::String (bars), input.chart);
+    if (distanceInBars > 0)
+        repeatLine (figure, second, second - first, juce::String (distanceInBars), input.chart);
     return figure;
 }
 
@@ -117,29 +119,30 @@ Figure freeFibonacci (const FigureInput& input)
     return figure;
 }
 
-// The place of the bar that is nearest to x. One of the bars stands at barX.
-static float findNearestBar (float x, float barX, const FigureChart& chart)
+// The place of the bar that is nearest to x. The points that the user has set lie on bars, too.
+static float findNearestBar (float x, const FigureInput& input)
 {
-    const float barsBetween = std::round ((x - barX) / chart.barStep);
-    return barX + barsBetween * chart.barStep;
+    const float someBar = input.at (0).x, barStep = input.chart.barStep;
+    return someBar + std::round ((x - someBar) / barStep) * barStep;
 }
 
-// Vertical lines at both points, and at the bars nearest to the golden ratios of the time between them.
+// Draws lines at two points, and at Fibonacci ratios of the time between them. The first line tells this time in bars, each other line its ratio.
 Figure fibonacciTimes (const FigureInput& input)
 {
-    const auto a = input.at (0), b = input.at (1);
+    const auto start = input.at (0), end = input.at (1);
     Figure figure;
     const auto addLine = [&] (float x, const juce::String& label)
     {
-        figure.addLine ({ x, a.y, x, b.y });
-        figure.addLabelAt (label, { x + 1, a.y - Figure::labelHeight });
+        figure.addLine ({ x, start.y, x, end.y });
+        figure.addLabelAt (label, { x + 1, start.y - Figure::labelHeight });
     };
-    const int bars = countBars (a.x, b.x, input.chart);
-    addLine (a.x, juce::String (bars));
-    addLine (b.x, "1");
-    if (bars != 0)
-        for (const juce::String ratio : { "0.382", "0.618", "1.382", "1.618", "2", "2.382", "2.618", "4.236", "6.853", "11.088" })
-            addLine (findNearestBar (a.x + ratio.getFloatValue() * (b.x - a.x), a.x, input.chart), ratio);
+    const int timeInBars = countBars (start.x, end.x, input.chart);
+    addLine (start.x, juce::String (timeInBars));
+    addLine (end.x, "1");
+    if (timeInBars == 0)
+        return figure;
+    for (const juce::String ratio : { "0.382", "0.618", "1.382", "1.618", "2", "2.382", "2.618", "4.236", "6.853", "11.088" })
+        addLine (findNearestBar (start.x + ratio.getFloatValue() * (end.x - start.x), input), ratio);
     return figure;
 }
 

@@ -148,7 +148,7 @@ double findMostTradedAfterClose (const CFormula_Data& indicator)
     return most;
 }
 
-// The range of the values that an indicator draws on screen. A notice may stand there instead.
+// The range of the values that an indicator draws, unless it shows a notice instead. Trades after the close are drawn on top of the other volumes.
 OptionalRange findRangeOnShow (const CFormula_Data& indicator)
 {
     if (getIndicatorNotice (indicator).isNotEmpty())
@@ -171,7 +171,7 @@ int findBarOfLegend (const CK_Data& bars)
 
 bool isLine (const FormulaResult& output) { return output.line != nullptr; }
 bool hasOnlyDrawings (const CResults& outputs) { return ! outputs.empty() && std::ranges::none_of (outputs, isLine); }
-bool hasLegend (const FormulaLine& line) { return line.data->isValid() && line.name.find (nameOfHiddenLines) == std::string::npos; }
+bool isShownInTitle (const FormulaLine& line) { return line.data->isValid() && line.name.find (nameOfHiddenLines) == std::string::npos; }
 bool isInTwoColours (const FormulaLine& line) { return line.style == line_styles::colourStick && line.colour <= 0; }
 IndicatorValue makeEntryWithoutValue() { return { .value = invalidValue, .colour = getSkinColour (skin::kline::line1) }; }
 bool isBelowZero (double value) { return value > invalidValue && value < 0; }
@@ -189,14 +189,17 @@ CFormula_Data::~CFormula_Data()
 // The name under which the range of the price pane knows this formula. The type is enough: only one formula of each type lies there.
 std::string CFormula_Data::getRangeName() const { return "formula " + std::to_string (formula->formulaType); }
 
-void CFormula_Data::addToPriceAxis (juce::Range<double> values)
+void CFormula_Data::updatePriceAxis (const std::optional<juce::Range<double>>& values)
 {
-    pricePaneRange->setSeries ({ .name = getRangeName(), .maximum = values.getEnd(), .minimum = values.getStart() });
+    if (values.has_value())
+        pricePaneRange->setSeries ({ .name = getRangeName(), .maximum = values->getEnd(), .minimum = values->getStart() });
+    else
+        removeFromPriceAxis();
 }
 
 void CFormula_Data::removeFromPriceAxis() { if (isOverCandles() && formula != nullptr) pricePaneRange->removeSeries (getRangeName()); }
 
-// Shows another indicator from the next calculation on, or the same one with another formula. False: null changes nothing.
+// Sets the formula to calculate. Some indicators also need published figures, such as valuations. False: there is no formula.
 bool CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
 {
     if (newFormula == nullptr)
@@ -249,12 +252,12 @@ void CFormula_Data::onResults (const CFormula&, const CResults& results)
     areFiguresMissing = publishedFigures->isLoaded() && ! wereFiguresAdded;
 }
 
-// The price bars with which the formula computes.
-std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf, int barsPeriod)
+// The price bars of a security, for the formula. Some indicators read published figures from the bars of the chart, too.
+std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& securityCode, int barsPeriod)
 {
-    const bool areInChart = juce::String (barsOf) == chartBars.getCode() && barsPeriod == chartBars.getPeriod();
+    const bool areInChart = juce::String (securityCode) == chartBars.getCode() && barsPeriod == chartBars.getPeriod();
     if (! areInChart)
-        return loadOtherBars (juce::String (barsOf), barsPeriod);
+        return loadOtherBars (juce::String (securityCode), barsPeriod);
     auto bars = chartBars.copyBars();
     if (publishedFigures != nullptr)
         publishedFigures->writeIntoBars (bars);
@@ -314,11 +317,9 @@ void CFormula_Data::findValueRange()
     if (isNothingOnShow() || onlyMarksCandles (*formula))
         return;
     const auto range = findRangeOnShow (*this);
-    if (! range.has_value())
-        removeFromPriceAxis();
-    else if (isOverCandles())
-        addToPriceAxis (*range);
-    else
+    if (isOverCandles())
+        updatePriceAxis (range);
+    else if (range.has_value())
         valueRange = addRoomAroundLevelLine (*range);
 }
 
@@ -368,17 +369,17 @@ IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
     return entry;
 }
 
-// The names and values of the lines, for the title of the indicator. If no line has values, the title shows "--".
+// The names and values of an indicator's lines, for its title. If there are none to show, the title says "--".
 std::vector<IndicatorValue> CFormula_Data::getLegend() const
 {
-    if (isNothingOnShow())
+    if (isNothingOnShow() || hasOnlyDrawings (outputs))
         return {};
     const int bar = findBarOfLegend (chartBars);
     std::vector<IndicatorValue> legend;
     for (size_t i = 0; i < outputs.size(); ++i)
-        if (isLine (outputs[i]) && hasLegend (*outputs[i].line))
+        if (isLine (outputs[i]) && isShownInTitle (*outputs[i].line))
             legend.push_back (getLegendEntry (i, bar));
-    if (legend.empty() && ! hasOnlyDrawings (outputs))
+    if (legend.empty())
         legend.push_back (makeEntryWithoutValue());
     return legend;
 }

@@ -63,7 +63,7 @@ public:
     int getDecimal() const override;
 
 private:
-    std::vector<v1::HisQuote> getBarSeries (const std::string& barsOf, int barsPeriod) override;
+    std::vector<v1::HisQuote> getBarSeries (const std::string& securityCode, int barsPeriod) override;
     ExtraSeries getExtraSeries (const std::string& seriesOf) override;
     SecurityRecord getSecurityInfo (const std::string& securityCode) override;
     double getSystemValue (int number) override;
@@ -78,7 +78,7 @@ private:
     std::string getRangeName() const;
     bool isOverCandles() const { return pricePaneRange != nullptr; }
     bool isNothingOnShow() const { return formula == nullptr || getLastIndex() < getFirstIndex(); }
-    void addToPriceAxis (juce::Range<double> values);
+    void updatePriceAxis (const std::optional<juce::Range<double>>& values);
     void removeFromPriceAxis();
     void moreDataArrived() { changed.call (barsChanged); }   // the formula has to run again
 

@@ -14,12 +14,12 @@ constexpr int margin = 8, topMargin = 3, bottomMargin = 5, spaceAroundTime = 2, 
 bool isKnown (double value) { return value > invalidValue; }
 double toLots (int64_t shares) { return static_cast<double> (shares) / 100.0; }
 
-// The number of the bar under the cross-hair, or -1.
+// The number of the bar under the cross-hair, which is anchored to one of the bars on show. -1: there is none.
 int findBarUnderCrossHair (const CK_Data& bars)
 {
-    const int slot = bars.getAnchorOffset();
-    const int bar = bars.getFirstIndex() + slot;
-    return slot >= 0 && bar <= bars.getLastIndex() ? bar : -1;
+    const int barsLeftOfCrossHair = bars.getAnchorOffset();
+    const int bar = bars.getFirstIndex() + barsLeftOfCrossHair;
+    return barsLeftOfCrossHair >= 0 && bar <= bars.getLastIndex() ? bar : -1;
 }
 
 int getColourOfChange (double change)
@@ -101,11 +101,11 @@ CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (
 void CQZ_ReticleView::update()
 {
     const int number = findBarUnderCrossHair (series);
-    const bool isOldest = number == 0, isNewSecurity = series.getCode() != shownCode;
+    const bool isNewSecurity = series.getCode() != shownCode;
     if (const auto bar = series.getBar (number))
-        showBar (*bar, isOldest);
+        showBar (*bar, /*isOldest*/ number == 0);
     else if (isNewSecurity)
-        showBar (/*an empty bar*/ {}, isOldest);
+        showBar (/*an empty bar*/ {}, /*isOldest*/ false);
 }
 
 // Shows the figures of a bar. The window may become narrower only for another security, so that its width doesn't change from bar to bar.

@@ -19,7 +19,7 @@ void ChartCursor::chartMoved()
         updateAxisLabels (page.getMouseXYRelative());
 }
 
-// The slot of the bar that the cross-hair marks or, if that bar is out of sight, of the bar now under the cross-hair.
+// Which of the bars on show the cross-hair marks. If its bar was scrolled out of sight, it marks the one that is at its place now.
 int ChartCursor::findVisibleSlot() const
 {
     const int slot = getCrossHairSlot();
@@ -125,18 +125,15 @@ void ChartCursor::stepCrossHair (int numBars)
         openMinutesUnderCrossHair();
 }
 
-// Shows the cross-hair so many bars beside the day whose minutes are open in a window. Without such a day, it appears at an edge of the chart.
+// Shows the cross-hair after an arrow key (numBars below 0: to the left). It comes from the day whose minutes are open, or from an edge of the chart.
 void ChartCursor::bringCrossHair (int numBars)
 {
-    const int openDay = findOpenDay();
+    const int openDay = findOpenDay(), barAtEdge = numBars < 0 ? getLastSlot() : 0;
     if (openDay < 0)
-        return showCrossHairAtEdge (numBars);
+        return showCrossHairOn (barAtEdge);
     showCrossHairOn (openDay);
     moveCrossHair (numBars);
 }
-
-// Shows the cross-hair on the last bar if it is going to the left (numBars below 0), or else on the first one.
-void ChartCursor::showCrossHairAtEdge (int numBars) { showCrossHairOn (numBars < 0 ? getLastSlot() : 0); }
 
 // The slot of the day whose minutes are open in a window. Below 0: the window is closed, or the day is out of sight.
 int ChartCursor::findOpenDay() const
@@ -190,17 +187,17 @@ void ChartCursor::updateAxisLabels (juce::Point<int> mouse)
         hideAxisLabels();
 }
 
-// Shows the time at the position on the time axis, and over the candles also the price there on the price axis.
-void ChartCursor::showAxisLabels (juce::Point<float> position)
+// Shows labels on the axes for a position on the page: its time and, if it is over the candles, its price.
+void ChartCursor::showAxisLabels (juce::Point<float> positionOnPage)
 {
     areAxisLabelsOn = true;
-    chart.timeAxis.showCursorTimeAt (position.x - (float) chart.timeAxis.getX());
+    chart.timeAxis.showCursorTimeAt (chart.timeAxis.getLocalPoint (&page, positionOnPage).x);
     auto& priceAxis = chart.pricePane.getPriceAxis();
-    if (chart.pricePane.getBounds().contains (position.toInt()))
-        priceAxis.showCursorValueAt (priceAxis.getLocalPoint (&page, position));
+    if (chart.pricePane.getBounds().contains (positionOnPage.toInt()))
+        priceAxis.showCursorValueAt (priceAxis.getLocalPoint (&page, positionOnPage));
     else
         priceAxis.hideCursorValue();
-    hideLabelsOfOtherPanes (position);
+    hideLabelsOfOtherPanes (positionOnPage);
 }
 
 // Each indicator shows the value under the mouse on its own axis. This hides the values of the panes that the mouse has left.

@@ -59,10 +59,9 @@ private:
     void placeCrossHair (int slot, juce::Point<float> position);
     void stepCrossHair (int numBars);
     void bringCrossHair (int numBars);
-    void showCrossHairAtEdge (int numBars);
     void scrollTowards (int slotBeyondEdge, int numBars);
     void updateAxisLabels (juce::Point<int> mouse);
-    void showAxisLabels (juce::Point<float> position);
+    void showAxisLabels (juce::Point<float> positionOnPage);
     void hideLabelsOfOtherPanes (juce::Point<float> position);
     void hideAxisLabels();
     void updateTitles();

@@ -114,7 +114,7 @@ void ChartIndicators::removePane (const CFormulaBlock& pane)
     const auto found = std::ranges::find_if (panes, [&pane] (const auto& candidate) { return candidate.get() == &pane; });
     if (found == panes.end())
         return;
-    if (runningPreview && runningPreview->paneBelow == &pane)
+    if (runningPreview && runningPreview->pane == &pane)
         runningPreview.reset();
     const auto removedPane = std::move (*found);         // lives until the chart knows that the pane is gone
     panes.erase (found);
@@ -196,18 +196,18 @@ CFormulaBlock* ChartIndicators::findIndicatorToReplace (const CFormula& formula)
     return panes.empty() ? nullptr : panes.back().get();
 }
 
-// Shows a formula over the candles or in a pane below them, and returns the pane. Null: the formula can't be shown.
+// Shows a formula over the candles, or in a pane below them, where it may replace another one. Returns the pane; null: it can't be shown.
 juce::Component* ChartIndicators::showWhereItBelongs (const std::shared_ptr<CFormula>& formula)
 {
     if (needsHourBars (*formula))
         listener.periodNeeded (hourBars);
     if (goesOverCandles (*formula))
         return pricePane.setFormula (formula) ? &pricePane : nullptr;
-    auto* replaced = findIndicatorToReplace (*formula);
-    if (replaced == nullptr)
+    auto* usedPane = findIndicatorToReplace (*formula);
+    if (usedPane == nullptr)
         return addPane (formula);
-    replaced->setFormula (formula);
-    return replaced;
+    usedPane->setFormula (formula);
+    return usedPane;
 }
 
 // Shows a formula that the user has chosen, and returns its pane. Null: he may not see it, or it isn't made for the chart's security or period.
@@ -284,13 +284,14 @@ bool ChartIndicators::showGroup (const juce::String& group)
     return true;
 }
 
-// Updates the indicators after the user has changed, renamed or deleted formulas.
+// Shows the indicators with their present formulas, after the user has changed, renamed or deleted some.
 void ChartIndicators::updateFormulas()
 {
     endPreview();
     reloadFormulas();
     saveShownIndicators();
-    restore (saved);
+    moveUnsuitableOffCandles();
+    showSavedIndicators();
 }
 
 // Shows the present form of each indicator's formula. Indicators whose formula was deleted go.
@@ -318,7 +319,7 @@ bool ChartIndicators::preview (const CFormula& draft)
     auto* pane = showWhereItBelongs (formula);
     if (pane == nullptr)
         return false;
-    runningPreview = Preview { .formula = formula, .paneBelow = asPaneBelow (pane), .replacedFormula = formulaBefore };
+    runningPreview = Preview { .formula = formula, .pane = pane, .replacedFormula = formulaBefore };
     return true;
 }
 
@@ -336,8 +337,8 @@ void ChartIndicators::bringBackReplaced (const Preview& ended)
     const auto replacedFormula = findStored (ended.replacedFormula);
     if (replacedFormula == nullptr)
         removePreview (ended);
-    else if (ended.paneBelow != nullptr)
-        ended.paneBelow->setFormula (replacedFormula);
+    else if (auto* paneBelow = asPaneBelow (ended.pane))
+        paneBelow->setFormula (replacedFormula);
     else
         pricePane.setFormula (replacedFormula);
 }
@@ -345,8 +346,8 @@ void ChartIndicators::bringBackReplaced (const Preview& ended)
 // Removes a preview that leaves no other formula in its place.
 void ChartIndicators::removePreview (const Preview& ended)
 {
-    if (ended.paneBelow != nullptr)
-        removePane (*ended.paneBelow);
+    if (const auto* paneBelow = asPaneBelow (ended.pane))
+        removePane (*paneBelow);
     else
         removeFromCandles (ended.formula);
 }
@@ -385,16 +386,16 @@ void ChartIndicators::saveShownIndicators()
     listener.savedIndicatorsChanged();
 }
 
-// Shows saved indicators, each over the candles or in a pane below them, as its formula now needs it.
+// Shows saved indicators. Those whose formulas are no longer made for the candles move to panes below them.
 void ChartIndicators::restore (const SavedIndicators& indicators)
 {
     saved = indicators;
-    moveSavedToOwnPanes();
+    moveUnsuitableOffCandles();
     showSavedIndicators();
 }
 
 // Gives saved indicators a pane of their own if their formulas are no longer made for the candles.
-void ChartIndicators::moveSavedToOwnPanes()
+void ChartIndicators::moveUnsuitableOffCandles()
 {
     juce::StringArray overCandles;
     for (const auto& name : saved.overCandles)

@@ -74,14 +74,14 @@ private:
     void reducePanesTo (int count);                      // the lowest ones go
     void reloadFormulas();
     juce::StringArray getNamesToSave (const std::vector<std::unique_ptr<CFormulaBlock>>& shown) const;
-    void moveSavedToOwnPanes();
+    void moveUnsuitableOffCandles();
     void showSavedOverCandles();
     void showSavedBelow();
 
     struct Preview
     {
         std::shared_ptr<CFormula> formula {};
-        CFormulaBlock* paneBelow = nullptr;              // null: the formula is over the candles
+        juce::Component* pane = nullptr;                 // that of the candles, or one below
         std::shared_ptr<CFormula> replacedFormula {};    // null: there was none
     };
     void bringBackReplaced (const Preview& ended);

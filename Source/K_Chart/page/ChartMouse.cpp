@@ -66,12 +66,12 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
     }
 }
 
-// After a press on any part of the chart, the chart gets the user's keys.
+// A panel gets the user's keys when he presses it. A press on a part of the chart counts as a press on the chart itself.
 void ChartMouse::sendKeysToChart (const juce::MouseEvent& press)
 {
     if (press.eventComponent != &chart)
         chart.mouseDown (press);
-    chart.takeKeyboardForTools();
+    chart.letEscapeHideCrossHairOrTools();
 }
 
 // Selects the pane that the user has pressed. The pane may also select the line of an indicator there.
@@ -138,7 +138,7 @@ void ChartMouse::toggleCrossHair()
         cursor.hideCrossHair();
     else
         cursor.showCrossHair();
-    chart.takeKeyboardForTools();
+    chart.letEscapeHideCrossHairOrTools();
 }
 
 // Opens or enlarges what the user has double-clicked.

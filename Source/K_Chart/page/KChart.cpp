@@ -41,8 +41,8 @@ QZ_KChart::QZ_KChart (const PanelContext& context) : BaseComponent (context), in
     createParts();
     title.onScaleChanged = [this] { cursor->chartMoved(); };
     panes.onArranged = [this] { placeNewsMarks(); cursor->chartMoved(); };
-    chooser.saveSelectedTab = [this] { saveArchive(); };
-    rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { indicators.showSavedIndicators(); chooser.updateTabs(); });
+    indicatorChooser.saveSelectedTab = [this] { saveArchive(); };
+    rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { showPermittedIndicators(); });
 }
 
 // Creates what every chart has: the candles, the time axis, the cross-hair, the menus, and what handles the mouse.
@@ -67,7 +67,7 @@ QZ_KChart::~QZ_KChart()
         usage->leaveAllPages();
 }
 
-// Sets up the chart as its page describes it, and as the user has left it.
+// Sets up the chart as its page needs it, with the user's settings and what he saw here last. A chart of indices begins with the first one.
 void QZ_KChart::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -77,8 +77,9 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
     else if (form == Form::indices)
         title.createButtons (Title_Buttons::Form::indexList, *menus);
 
-    restoreArchive (settings);
-    restorePageState();
+    defaults = settings;
+    loadUserSettings();
+    restoreViewOfLastVisit();
     savesChanges = true;
     showPeriod();
     resized();
@@ -121,7 +122,7 @@ void QZ_KChart::createPartsOfFullChart (const juce::var& periodTabsDescription)
 
     UsageRecords::getInstance()->enterPage ("K线浏览"_s);
     pricePane.createDrawingLayer();
-    addAndMakeVisible (chooser.createTabs());
+    addAndMakeVisible (indicatorChooser.createTabs());
     newsMarks = std::make_unique<InfoLandMine> (pricePane.getData(), pricePane.getCandleView());
     newsMarks->addMouseListener (mouse.get(), false);
     addAndMakeVisible (*newsMarks);
@@ -138,7 +139,7 @@ juce::var QZ_KChart::getPageState() const
                          { "Coordinates", pricePane.getPriceAxis().getCoordinateType() }, { "Heights", panes.getHeights() } });
 }
 
-void QZ_KChart::restorePageState()
+void QZ_KChart::restoreViewOfLastVisit()
 {
     const auto state = isFullChart() ? getStateToRestore() : juce::var();
     if (! state["Overlays"].isArray())                   // the page is opened for the first time
@@ -161,7 +162,7 @@ void QZ_KChart::resized()
             periodTabs->setBounds (restOfRow);
     }
     title.getLegend().setBounds (area.removeFromTop (rowHeight));
-    if (auto* indicatorTabs = chooser.getTabs())
+    if (auto* indicatorTabs = indicatorChooser.getTabs())
         indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
 
     const int axisWidth = pricePane.getPriceAxis().getAxisLabelWidth();
@@ -252,10 +253,10 @@ void QZ_KChart::barsChanged (int event)
 void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStockButton();
-    const int selectedTab = chooser.getSelectedTab();
+    const int selectedTab = indicatorChooser.getSelectedTab();
     loadUserSettings();
     if (selectedTab != tabForEverybody)
-        chooser.getTabs()->selectTab (selectedTab);
+        indicatorChooser.getTabs()->selectTab (selectedTab);
 }
 
 // The connection is back: the chart asks again for what it may have missed. Bars that it has are kept up to date by themselves.
@@ -282,7 +283,7 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
         case HubCommand::changePeriod:          return selectPeriod (command.getInt ("shortcut") - shortcutOfFirstPeriod);
         case HubCommand::formulasChanged:       return formulasChanged (command.getText ("GroupName"));
         case HubCommand::checkFormulas:         return indicators.updateFormulas();
-        case HubCommand::commonFormulasChanged: return chooser.refreshTabs();
+        case HubCommand::commonFormulasChanged: return indicatorChooser.refreshTabs();
         case HubCommand::maximizeChart:         return exchangeRoomWithWebPage();
         case HubCommand::showFormula:           return showIndicator (command.getText ("FormulaKey"));
         default: return;
@@ -293,16 +294,16 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
 void QZ_KChart::showIndicator (const juce::String& name)
 {
     if (isMainModule && name.isNotEmpty())
-        chooser.show (name);
+        indicatorChooser.show (name);
 }
 
 // Shows the group of indicators that the user has chosen for the main chart, or updates the indicators after he has changed formulas.
 void QZ_KChart::formulasChanged (const juce::String& chosenGroup)
 {
     if (isMainModule && chosenGroup.isNotEmpty())
-        return chooser.groupChosen (chosenGroup);
+        return indicatorChooser.groupChosen (chosenGroup);
     indicators.updateFormulas();
-    chooser.refreshTabs();
+    indicatorChooser.refreshTabs();
 }
 
 // Minimizes the chart, so that the web page beside it gets more room, or brings the chart back.
@@ -326,7 +327,7 @@ void QZ_KChart::selectStock (const ComponentCommand& command)
     if (indicator.isNotEmpty())
     {
         deactivatePanes();                               // else the indicator would come into the selected pane
-        chooser.show (indicator);
+        indicatorChooser.show (indicator);
     }
     const auto code = command.getText ("Code");
     if (code.isNotEmpty() && code != getStockCode())
@@ -365,13 +366,13 @@ void QZ_KChart::tabChanged (const TabEvent& tab)
     if (! isAboveChart || tab.id.isEmpty())
         return;
     if (tab.index == minuteTab)
-        openMinutePage();
+        minuteTabClicked();
     else
         selectPeriod (tab.index - firstPeriodTab);
 }
 
-// Opens the page with the minutes of the day. In this chart, the tab of its own period is selected again.
-void QZ_KChart::openMinutePage()
+// The user has clicked the tab for the minutes of the day. They open on another page, so this chart selects the tab of its own period again.
+void QZ_KChart::minuteTabClicked()
 {
     if (getStockCode().isEmpty())
         return;
@@ -401,7 +402,7 @@ void QZ_KChart::openDrawingTools()
     const auto cornerBelowNewsMarks = pricePane.getPosition().translated (0, newsMarksHeight);
     if (auto* drawings = pricePane.getDrawings())
         CDrawLineTools::getInstance()->openOver (*this, *drawings, cornerBelowNewsMarks);
-    takeKeyboardForTools();
+    letEscapeHideCrossHairOrTools();
 }
 
 bool QZ_KChart::hasDrawingTools() const
@@ -426,7 +427,7 @@ void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
         showNeighbour (1);
 }
 
-// Shows the next security (step: 1) or the previous one (-1). A web page beside the chart gets a key, and chooses the security itself.
+// Shows the next security (step: 1) or the previous one (-1). The window passes a key on to a web page beside the chart, which then chooses it.
 void QZ_KChart::showNeighbour (int step)
 {
     if (isBesideWebPage())
@@ -436,7 +437,7 @@ void QZ_KChart::showNeighbour (int step)
 }
 
 // Takes the keys while the cross-hair or the drawing tools are open, so that Escape hides these and doesn't leave the page.
-void QZ_KChart::takeKeyboardForTools()
+void QZ_KChart::letEscapeHideCrossHairOrTools()
 {
     if ((cursor->isCrossHairOn() || hasDrawingTools()) && isShowing() && ! hasKeyboardFocus (true))
         grabKeyboardFocus();
@@ -462,13 +463,13 @@ bool QZ_KChart::stepKeyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Does what a key is for that changes the view: Tab, Space, or one that zooms or moves the cross-hair.
+// Handles Tab, Space, and the keys that zoom or move the cross-hair. False: it is another key.
 bool QZ_KChart::viewKeyPressed (const juce::KeyPress& key)
 {
     if (key == juce::KeyPress::tabKey)
     {
         pricePane.toggleIndicators();
-        chooser.updateTabs();
+        indicatorChooser.updateTabs();
         return true;
     }
     if (key == juce::KeyPress::spaceKey && cursor->isCrossHairOnCandles())
@@ -476,10 +477,11 @@ bool QZ_KChart::viewKeyPressed (const juce::KeyPress& key)
         cursor->openMinutesUnderCrossHair();
         return true;
     }
-    const bool isTaken = zoomKeyPressed (key) || (form != Form::small && cursor->keyPressed (key));
-    if (isTaken)
-        takeKeyboardForTools();
-    return isTaken;
+    const bool hasCrossHair = form != Form::small;
+    const bool isHandled = zoomKeyPressed (key) || (hasCrossHair && cursor->keyPressed (key));
+    if (isHandled)
+        letEscapeHideCrossHairOrTools();
+    return isHandled;
 }
 
 // Up and Down zoom. With Ctrl, Alt or Shift, the chart takes these keys, too, but does nothing.
@@ -492,15 +494,15 @@ bool QZ_KChart::zoomKeyPressed (const juce::KeyPress& key)
     return key.isKeyCode (juce::KeyPress::upKey) || key.isKeyCode (juce::KeyPress::downKey);
 }
 
-// F8 and [ choose the next longer period, and after the longest one the shortest. ] chooses the next shorter one, if there is one.
+// F8 and [ choose the next longer period, and after the longest one the shortest. ] chooses the next shorter one, and stops at the shortest.
 bool QZ_KChart::periodKeyPressed (int keyCode)
 {
     const int period = getData().getPeriod();
-    constexpr int numPeriods = quarterBars + 1;
+    constexpr int shortest = minuteBars, longest = quarterBars;
     if (keyCode == juce::KeyPress::F8Key || keyCode == '[')
-        selectPeriod ((period + 1) % numPeriods);
+        selectPeriod (period == longest ? shortest : period + 1);
     else if (keyCode == ']')
-        selectPeriod (period - 1);
+        selectPeriod (std::max (period - 1, shortest));
     else
         return false;
     return true;
@@ -579,7 +581,7 @@ void QZ_KChart::saveArchive()
         return;
     const auto styles = pricePane.getCandleStyles();
     UserSettings::getInstance()->setValue (archiveName, makeObject ({
-        { "Period", getData().getPeriod() }, { "recoverRight", getData().getAdjustMode() }, { "FormulaGroup", chooser.getSelectedTab() },
+        { "Period", getData().getPeriod() }, { "recoverRight", getData().getAdjustMode() }, { "FormulaGroup", indicatorChooser.getSelectedTab() },
         { "MainChart", indicators.getSavedIndicators().overCandles }, { "SubChart", indicators.getSavedIndicators().below },
         { "YinKStyle", styles.falling }, { "YangKStyle", styles.rising } }));
 }
@@ -609,8 +611,8 @@ void QZ_KChart::loadUserSettings()
         indicators.restore ({ .overCandles = { "MA" }, .below = { "VOL" } });
     else
         indicators.restore ({ .overCandles = { "MA" } });
-    chooser.updateTabs();
-    chooser.selectTab (state["FormulaGroup"]);
+    indicatorChooser.updateTabs();
+    indicatorChooser.selectTab (state["FormulaGroup"]);
 }
 
 // Shows a formula, also one that is still being written. Null ends the preview of such a formula.

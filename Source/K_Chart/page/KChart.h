@@ -44,13 +44,13 @@ public:
     void openSecurity();                                 // its minutes; from a small chart its K-lines
     void openCompanyData();
     void openDrawingTools();
-    void takeKeyboardForTools();                         // while the cross-hair or the drawing tools are open
+    void letEscapeHideCrossHairOrTools();                         // while the cross-hair or the drawing tools are open
 
     // Parts
     const CK_Data& getData() const { return pricePane.getData(); }
     CK_MainBlock& getPricePane() { return pricePane; }
     ChartIndicators& getIndicators() { return indicators; }
-    IndicatorChooser& getChooser() { return chooser; }
+    IndicatorChooser& getChooser() { return indicatorChooser; }
     ChartPanes& getPanes() { return panes; }
     ChartTitle& getTitle() { return title; }
     ChartCursor& getCursor() { return *cursor; }
@@ -75,22 +75,23 @@ public:
 
 private:
     void panesChanged() override { cursor->toFront(); panes.arrange(); }
-    void savedIndicatorsChanged() override { chooser.updateTabs(); saveArchive(); }
+    void savedIndicatorsChanged() override { indicatorChooser.updateTabs(); saveArchive(); }
     void periodNeeded (int period) override { setPeriod (period); }
     void signInNeeded (const juce::String& reason) override;
-    void chooseIndicator() override { chooser.chooseIndicator(); }
+    void chooseIndicator() override { indicatorChooser.chooseIndicator(); }
 
     void createParts();
     void readPageSettings (const juce::var& settings);
     void createPartsOfFullChart (const juce::var& periodTabsDescription);
-    void restorePageState();                             // from getPageState
+    void restoreViewOfLastVisit();                             // from getPageState
     void loadUserSettings();
     void placeNewsMarks();
     void refreshNewsMarks() { if (newsMarks != nullptr) newsMarks->refresh(); }
     void barsChanged (int event);
     void showPeriod();
+    void showPermittedIndicators() { indicators.showSavedIndicators(); indicatorChooser.updateTabs(); }
 
-    void openMinutePage();
+    void minuteTabClicked();
 
     void selectStock (const ComponentCommand& command);
     void stepSecurity (int step);
@@ -115,7 +116,7 @@ private:
 
     CK_MainBlock pricePane;
     ChartIndicators indicators;
-    IndicatorChooser chooser { indicators };
+    IndicatorChooser indicatorChooser { indicators };
     ChartPanes panes { pricePane, indicators };
     ChartTitle title { *this, pricePane, indicators };
     std::unique_ptr<CX_Coordinate> timeAxis;

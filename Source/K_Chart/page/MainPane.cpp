@@ -98,7 +98,7 @@ void CK_MainBlock::setAdjustMode (int mode)
     loadBars (Change::periodOrAdjustment);
 }
 
-// Loads the bars of the security, period or adjustment that was just chosen.
+// Shows the bars of the security, period or adjustment that was just chosen. If they still have to be loaded, the chart is empty until then.
 void CK_MainBlock::loadBars (Change change)
 {
     data->subscribe (data->getConfiguredBarCount());

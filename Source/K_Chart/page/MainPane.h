@@ -98,7 +98,7 @@ private:
     void reloadOverlays();
     void addOverlay (const juce::String& code);
     void removeAllOverlays();
-    void showChosenOverlays();
+    void updateChartAfterOverlayChoice();
     void tellPageOfOverlays();
     void tellDrawingsWhatIsShown();
     void replaceFormula (const std::shared_ptr<CFormula>& formula);

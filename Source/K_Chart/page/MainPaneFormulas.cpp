@@ -73,8 +73,7 @@ CFormulaBlock& CK_MainBlock::addIndicator (const std::shared_ptr<CFormula>& form
     return indicator;
 }
 
-// Tells the user if an indicator over the candles isn't made for the new security or period. He is told a moment later: the period may have changed
-// for another indicator, which is about to take the place of this one.
+// Tells the user if an indicator over the candles doesn't suit the security or the period, unless another indicator is about to replace it.
 void CK_MainBlock::explainUnsuitableIndicator()
 {
     callLater (*this, [this]

@@ -60,7 +60,7 @@ void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
         return;
     addOverlay (chosenCode);
     setCoordinateType (percentScale);
-    showChosenOverlays();
+    updateChartAfterOverlayChoice();
 }
 
 // Lays a security over the candles, in a colour that no other security there has. A chart has room for three of them, each once.
@@ -134,10 +134,10 @@ void CK_MainBlock::removeOverlaySecurity (int number)
     const auto removed = overlays.begin() + (number - 1);
     valueRange->removeSeries ((*removed)->getData().getCode().toStdString());
     overlays.erase (removed);
-    showChosenOverlays();
+    updateChartAfterOverlayChoice();
 }
 
-// Takes all other securities off the candles.
+// Takes all other securities off the candles, and forgets those that were hidden for a while.
 void CK_MainBlock::removeAllOverlays()
 {
     if (overlays.empty() && hiddenOverlays.isEmpty())
@@ -146,14 +146,14 @@ void CK_MainBlock::removeAllOverlays()
         valueRange->removeSeries (overlay->getData().getCode().toStdString());
     overlays.clear();
     hiddenOverlays.clear();
-    showChosenOverlays();
+    updateChartAfterOverlayChoice();
 }
 
 // The title of the page names the securities over the candles.
 void CK_MainBlock::tellPageOfOverlays() { if (auto* page = getParentComponent()) page->postCommandMessage (overlaysChangedMessage); }
 
 // Updates the whole chart after the user has added or removed a security over its candles.
-void CK_MainBlock::showChosenOverlays()
+void CK_MainBlock::updateChartAfterOverlayChoice()
 {
     const bool showsOnlyOneSecurity = overlays.empty();
     if (showsOnlyOneSecurity)

@@ -6,7 +6,7 @@
 namespace
 {
 constexpr int smallestHeight = 18;                       // pixels
-constexpr int smallestPane = smallestHeight + PaneLayout::borderHeight;
+constexpr int smallestHeightWithBorder = smallestHeight + PaneLayout::borderHeight;
 
 // How high the price pane usually is, compared with each other pane, by the number of the others.
 struct Heights { double pricePane, otherPane; };
@@ -74,24 +74,24 @@ int PaneLayout::findBorder (juce::Range<int> area, int y) const
     return noBorder;
 }
 
-// Moves the border above a pane to the height y. An enlarged pane stays so if the user only drags the bottom of the price pane.
-void PaneLayout::dragBorder (juce::Range<int> area, int pane, int y)
+// Moves the border above a pane to the height y. The panes are counted from the top, where the price pane is number 0.
+void PaneLayout::dragBorder (juce::Range<int> area, int lowerPane, int y)
 {
-    if (pane > getNumPanesBelow())                       // the pane was closed during the drag
+    if (lowerPane > getNumPanesBelow())                  // the pane was closed during the drag
         return;
-    const bool isBottomOfPricePane = pane == 1;
-    if (isBottomOfPricePane && enlargedPane != noPane)
+    const bool isBelowPricePane = lowerPane == 1, canKeepEnlargedPane = isBelowPricePane && enlargedPane != noPane;
+    if (canKeepEnlargedPane)
         resizePricePane (area, y);
     else
-        resizeTwoPanes (area, pane, y);
+        resizeTwoPanes (area, lowerPane, y);
 }
 
-// Moves the border between a pane and the one above it to the height y, as far as both have room.
+// Moves the border between a pane and the one above it to the height y, as far as both have room. No pane stays enlarged.
 void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
 {
     auto panes = getPanes (area);
     auto &upper = panes[(size_t) lowerPane - 1], &lower = panes[(size_t) lowerPane];
-    const int smallestY = upper.getStart() + smallestPane, largestY = lower.getEnd() - smallestPane;
+    const int smallestY = upper.getStart() + smallestHeightWithBorder, largestY = lower.getEnd() - smallestHeightWithBorder;
     if (smallestY > largestY)
         return;
     upper.setEnd (juce::jlimit (smallestY, largestY, y));
@@ -104,7 +104,7 @@ void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
 void PaneLayout::resizePricePane (juce::Range<int> area, int y)
 {
     const int bottomOfChart = getPanes (area).back().getEnd();
-    const int smallestY = area.getStart() + smallestPane, largestY = bottomOfChart - getNumPanesBelow() * smallestPane;
+    const int smallestY = area.getStart() + smallestHeightWithBorder, largestY = bottomOfChart - getNumPanesBelow() * smallestHeightWithBorder;
     if (smallestY > largestY)
         return;
     const int height = juce::jlimit (smallestY, largestY, y) - area.getStart();

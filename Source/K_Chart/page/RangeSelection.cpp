@@ -107,12 +107,13 @@ void AreaOperator::showMenu()
     menu.addItem (rangeStatistics, "区间统计"_s);
     menu.showAsync ({}, page, [this, endOfRange = endTime] (juce::Component&, int choice)
     {
+        const bool areOtherBarsMarkedNow = endTime != endOfRange;
         if (choice == zoom)
             zoomToRange();
         else if (choice == rangeStatistics)
             showRangeStatistics();
-        else
-            cancelRangeUpTo (endOfRange);
+        else if (! areOtherBarsMarkedNow)
+            cancel();
     });
 }
 
@@ -146,7 +147,7 @@ void AreaOperator::runStatisticsDialog()
 {
     QZ_KStatistics statistics;
     statistics.onMove = [this] (RangeMove move) { moveStartOrEnd (move); };
-    openStatistics = &statistics;
+    openStatistics = juce::Component::SafePointer<QZ_KStatistics> (&statistics);
     showMarkedBars();
     CQZCommonDialog dialog ("区域统计"_s, &statistics);
     dialog.setBounds (placeStatistics (dialog.getBounds()));

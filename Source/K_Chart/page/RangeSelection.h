@@ -37,7 +37,6 @@ private:
     void runStatisticsDialog();
     void keepInSight (int index);
     void cancelDrag() { if (state == State::dragging) cancel(); }
-    void cancelRangeUpTo (int64_t end) { if (endTime == end) cancel(); }         // not if the user marks other bars by now
     void showMarkedBars();
 
     juce::Component& page;

@@ -9,6 +9,7 @@ constexpr int maximumTicks = 100;
 constexpr double labelHeight = 16;                       // pixels
 constexpr double leastPixelsFromZero = 1.5 * labelHeight;                        // to the next label: the one at 0 needs room
 constexpr double smallestStep = 0.01;
+constexpr double replacedByUnit = 0;                     // where large numbers have a 0, the axis names their unit
 constexpr double onlyZero = std::numeric_limits<double>::infinity();             // a step that leads beyond any axis
 
 double getPlaceOfSecondDigit (double value) { return std::pow (10.0, std::floor (std::log10 (std::abs (value))) - 1); }      // 100 for 4321
@@ -54,10 +55,10 @@ double chooseStepFromZero (const ValueScale& scale, double usualStep)
     const double longerSide = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= longerSide)
         return usualStep;
-    const double withOneDigit = roundDownToOneDigit (longerSide), withTwoDigits = roundDownToTwoDigits (longerSide);
-    if (hasRoomBesideZero (scale, withOneDigit))
-        return withOneDigit;
-    return hasRoomBesideZero (scale, withTwoDigits) ? withTwoDigits : onlyZero;
+    const double roundValue = roundDownToOneDigit (longerSide), valueFartherFromZero = roundDownToTwoDigits (longerSide);
+    if (hasRoomBesideZero (scale, roundValue))
+        return roundValue;
+    return hasRoomBesideZero (scale, valueFartherFromZero) ? valueFartherFromZero : onlyZero;
 }
 
 // Puts ticks at even steps, from 0 up to the top of the axis, and from 0 down to its bottom.
@@ -87,12 +88,12 @@ TickValues computeFromTop (const ValueScale& scale, double step)
     return ticks;
 }
 
-// Estimates a round distance between the values on an axis: as much as two labels are high, but no more than about half of the range.
+// Estimates a round distance between the values on an axis: as much as two labels are high, but at most half of the range plus 0.5.
 double estimateStep (double range, double height)
 {
-    const double labelsThatFit = std::floor (height / labelHeight);
-    const double heightOfTwoLabels = toHundredths (range) * 2 / labelsThatFit, aboutHalfOfRange = toHundredths (range + 1) / 2;
-    return roundStep (std::min (heightOfTwoLabels, aboutHalfOfRange)) / 100;
+    const double hundredthsPerLabel = toHundredths (range) / std::floor (height / labelHeight);
+    const double mostHundredths = toHundredths (range / 2 + 0.5);
+    return roundStep (std::min (2 * hundredthsPerLabel, mostHundredths)) / 100;
 }
 
 // Chooses a round distance between the values on an axis, so that each label has twice its height as room.
@@ -114,16 +115,16 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// Adds a 0 at the bottom of an axis of large numbers, unless it has one. The label there will name the unit of the numbers.
-void addZeroForUnit (TickValues& ticks, const ValueScale& scale)
+// Adds a label at the bottom of an axis of large numbers, which will name their unit. An axis with a 0 inside names the unit there.
+void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
 {
-    const bool areNumbersLarge = getUnit (scale, 1) > 1, hasZero = isZeroInside (scale);
-    if (! areNumbersLarge || hasZero)
+    const bool areNumbersLarge = getUnit (scale, 1) > 1;
+    if (! areNumbersLarge || isZeroInside (scale))
         return;
     const float bottom = scale.top + scale.height;
-    const auto isTooCloseToZero = [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsFromZero; };
-    std::erase_if (ticks, isTooCloseToZero);
-    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
+    const auto isTooCloseToLabel = [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsFromZero; };
+    std::erase_if (ticks, isTooCloseToLabel);
+    ticks.insert (ticks.begin(), { .y = bottom, .value = replacedByUnit });
 }
 
 // How many decimals the numbers on an axis have. An axis of whole numbers only has decimals if two labels would read the same without them.
@@ -151,10 +152,10 @@ juce::String formatLabel (double number, double unit, int decimals)
     return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
 }
 
-// Makes the labels of an axis of prices or volumes. Large numbers are divided by a unit such as 1000, which the axis names in place of a 0.
+// Makes the labels of an axis of prices or volumes. Large numbers are divided by a unit such as 1000, which one of the labels names.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    addZeroForUnit (values, scale);
+    addLabelForUnit (values, scale);
     const double unit = getUnit (scale, settings.lotSize);
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;

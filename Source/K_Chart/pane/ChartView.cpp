@@ -12,6 +12,7 @@
 namespace
 {
 constexpr float labelHeight = 14;
+constexpr int leftMargin = 10;                           // covered by the handle that folds a part of the page
 
 int pixel (float position) { return static_cast<int> (std::lround (position)); }
 }
@@ -149,29 +150,24 @@ template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) con
     const auto& lowest = *std::ranges::min_element (shownBars, {}, &_KLINEDATA::low);
     constexpr float heightAboveLow = 0.6f * labelHeight;
     g.setColour (this->colour (skin::kline::extremeText));
-    drawPriceLabel (g, highest.high, { pixel (highest.highPoint.x), pixel (highest.highPoint.y) });
-    drawPriceLabel (g, lowest.low, { pixel (lowest.lowPoint.x), pixel (lowest.lowPoint.y - heightAboveLow) });
+    drawPriceLabel (g, highest.high, pixel (highest.highPoint.x), pixel (highest.highPoint.y));
+    drawPriceLabel (g, lowest.low, pixel (lowest.lowPoint.x), pixel (lowest.lowPoint.y - heightAboveLow));
 }
 
-// Writes a price beside a place, with an arrow that points at the place: to the left of the place, or to the right if there is no room.
-template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double price, juce::Point<int> place) const
+// Writes a price to the left of a candle, with an arrow towards the candle. If there is no room, the price stands on the right.
+template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double price, int candleX, int textTop) const
 {
     const auto font = makeYaHeiFont (labelHeight);
-    const auto value = formatFixed (price, this->series.getDecimal());
-    const int width = getTextWidth (font, "→"_s) + getTextWidth (font, value);
-    auto text = value + "→"_s;
-    int x = place.x - width;
-    const int leftEdge = this->getArea().getX();
-    if (x <= leftEdge)
-    {
-        constexpr int widthOfHandle = 10;                // for folding a part of the page. The handle may cover the left edge of the chart
-        text = "←"_s + value;
-        x = std::max (place.x, leftEdge + widthOfHandle);
-    }
-    const int lowestTop = this->bounds.getBottom() - (int) labelHeight;
-    const int top = std::min (place.y, lowestTop);
+    const auto text = formatFixed (price, this->series.getDecimal());
+    const int width = getTextWidth (font, "→"_s) + getTextWidth (font, text), height = (int) labelHeight;
+    const int leftEdge = this->getArea().getX(), lowestTop = this->bounds.getBottom() - height;
+    const int top = std::min (textTop, lowestTop);
+    const bool hasRoomOnLeft = candleX - width > leftEdge;
     g.setFont (font);
-    drawText (g, text, x, top, width, (int) labelHeight, juce::Justification::centred, true);
+    if (hasRoomOnLeft)
+        drawText (g, text + "→"_s, candleX - width, top, width, height, juce::Justification::centred, true);
+    else
+        drawText (g, "←"_s + text, std::max (candleX, leftEdge + leftMargin), top, width, height, juce::Justification::centred, true);
 }
 
 // Marks the selected candles with small squares at the open of every third one. When many bars are on show, the squares stand further apart.

@@ -97,7 +97,7 @@ private:
     _KLINEDATA mergeBars (size_t first, size_t end) const;
     void drawCandle (juce::Graphics& g, const _KLINEDATA& bar, juce::Range<int> pixels) const;
     void drawExtremeLabels (juce::Graphics& g) const;
-    void drawPriceLabel (juce::Graphics& g, double price, juce::Point<int> place) const;
+    void drawPriceLabel (juce::Graphics& g, double price, int candleX, int textTop) const;
     void drawSelectionMarks (juce::Graphics& g) const;
 
     std::vector<_KLINEDATA> bars;

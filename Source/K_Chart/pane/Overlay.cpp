@@ -58,7 +58,7 @@ double CShapeOverlay_Data::getFirstClose() const
     return firstTraded != alignedBars.end() ? firstTraded->close : invalidValue;
 }
 
-// The prices of this security at the bottom and the top of the chart, where its first close is as high as that of the chart's own security.
+// The range of prices in which this security is drawn. It is scaled so that both securities in the chart begin at the same height.
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
 {
     const auto chartPrices = paneRange.getRange();

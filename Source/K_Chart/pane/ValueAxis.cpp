@@ -50,16 +50,16 @@ int CY_BasicCoordinate::getAxisLabelWidth() const
     return width;
 }
 
-// Writes a value as the labels of the axis do: in percent, or in units such as 1000. Volumes are counted in lots of 100 shares.
+// Writes a value as the labels of the axis do: in percent, or in units such as 1000. lotSize is 100 for volumes, and 1 for other values.
 juce::String CY_BasicCoordinate::getCursorText (double value) const
 {
     const auto settings = getLabelSettings();
     const double base = settings.percentBase;
     if (type == percentScale)
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
-    const double valueInLots = value / lotSize, unit = getUnit (scale, lotSize);
+    const double number = value / lotSize, unit = getUnit (scale, lotSize);
     const bool showsDecimals = ! wholeNumbers || std::ranges::any_of (ticks, hasDecimals);
-    return formatFixed (valueInLots / unit, showsDecimals ? settings.decimals : 0);
+    return formatFixed (number / unit, showsDecimals ? settings.decimals : 0);
 }
 
 // Shows a label on the axis, which tells the value at the height of this position.
