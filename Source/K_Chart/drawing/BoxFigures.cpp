@@ -203,34 +203,34 @@ juce::StringArray wrapText (const juce::String& text, const juce::Font& font)
 }
 
 // The speech bubble of a note: a box with a pointer, whose tip touches what the note is about.
-struct Bubble { Point tip; juce::Rectangle<float> box; std::vector<Point> otherCorners; };
+struct Bubble { Point tip; juce::Rectangle<float> box; std::vector<Point> pointsOnBox; };
 
 constexpr float halfPointer = 6;                         // half the width of the pointer where it leaves the box
 constexpr float margin = 5;                              // around the text
 
 // A speech bubble above or below the tip of its pointer.
-Bubble makeBubbleAboveOrBelow (Point tip, Point pointerBase, float width, float height)
+Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float height)
 {
-    const bool isAboveTip = pointerBase.y < tip.y;
-    const juce::Rectangle<float> box (pointerBase.x - width / 2, isAboveTip ? pointerBase.y - height : pointerBase.y, width, height);
+    const bool isAboveTip = pointerStart.y < tip.y;
+    const juce::Rectangle<float> box (pointerStart.x - width / 2, isAboveTip ? pointerStart.y - height : pointerStart.y, width, height);
     const float left = box.getX(), right = box.getRight();
     const float nearY = isAboveTip ? box.getBottom() : box.getY(), farY = isAboveTip ? box.getY() : box.getBottom();
-    const Point pointerLeft (pointerBase.x - halfPointer, nearY), pointerRight (pointerBase.x + halfPointer, nearY);
+    const Point pointerLeft (pointerStart.x - halfPointer, nearY), pointerRight (pointerStart.x + halfPointer, nearY);
     return { tip, box, { pointerLeft, { left, nearY }, { left, farY }, { right, farY }, { right, nearY }, pointerRight } };
 }
 
-// A speech bubble left or right of the tip of its pointer.
-Bubble makeBubbleBeside (Point tip, Point pointerBase, float width, float height)
+// A speech bubble left or right of the tip of its pointer. The pointer begins at the corner of the box that is nearest to the tip.
+Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
 {
-    const bool isLeftOfTip = pointerBase.x < tip.x, isHigherThanTip = pointerBase.y < tip.y;
-    const float nearX = pointerBase.x, farX = isLeftOfTip ? nearX - width : nearX + width;
-    const Point pointerTop (nearX, pointerBase.y - halfPointer), pointerBottom (nearX, pointerBase.y + halfPointer);
+    const bool isLeftOfTip = pointerStart.x < tip.x, isHigherThanTip = pointerStart.y < tip.y;
+    const float nearX = pointerStart.x, farX = isLeftOfTip ? nearX - width : nearX + width;
+    const Point pointerTop (nearX, pointerStart.y - halfPointer), pointerBottom (nearX, pointerStart.y + halfPointer);
     const float top = isHigherThanTip ? pointerBottom.y - height : pointerTop.y, bottom = top + height;
     const juce::Rectangle<float> box (std::min (nearX, farX), top, width, height);
     return { tip, box, { pointerTop, { nearX, top }, { farX, top }, { farX, bottom }, { nearX, bottom }, pointerBottom } };
 }
 
-// Moves the box of a speech bubble onto the chart. The tip of its pointer stays where it is.
+// Moves the box of a speech bubble onto the chart, unless the user has scrolled the whole bubble out of view.
 void keepOnChart (Bubble& bubble, const FigureChart& figureChart)
 {
     const auto chart = juce::Rectangle<float> (figureChart.width, figureChart.height).reduced (1);
@@ -239,24 +239,23 @@ void keepOnChart (Bubble& bubble, const FigureChart& figureChart)
         return;
     const auto shift = bubble.box.constrainedWithin (chart).getPosition() - bubble.box.getPosition();
     bubble.box += shift;
-    for (auto& corner : bubble.otherCorners)
-        corner += shift;
+    for (auto& point : bubble.pointsOnBox)
+        point += shift;
 }
 
-// A speech bubble that is large enough for the lines of a text.
-Bubble makeBubble (Point tip, Point pointerBase, const juce::StringArray& lines, const juce::Font& font, float lineHeight)
+// A speech bubble that is large enough for the lines of a text. Its pointer leads from the edge of the box to the tip.
+Bubble makeBubble (Point tip, Point pointerStart, const juce::StringArray& lines, const juce::Font& font, float lineHeight)
 {
     float width = 80, height = 30;
     if (! lines.isEmpty())
     {
-        float textWidth = 0;
+        width = 0;
         for (const auto& line : lines)
-            textWidth = std::max (textWidth, std::ceil (getExactTextWidth (font, line)));
-        width = textWidth + 2 * margin;
+            width = std::max (width, std::ceil (getExactTextWidth (font, line)) + 2 * margin);
         height = lineHeight * static_cast<float> (lines.size()) + 2 * margin;
     }
-    const bool isAboveOrBelow = std::abs (pointerBase.x - tip.x) < width / 2;
-    return isAboveOrBelow ? makeBubbleAboveOrBelow (tip, pointerBase, width, height) : makeBubbleBeside (tip, pointerBase, width, height);
+    const bool isAboveOrBelowTip = std::abs (pointerStart.x - tip.x) < width / 2;
+    return isAboveOrBelowTip ? makeBubbleAboveOrBelow (tip, pointerStart, width, height) : makeBubbleBeside (tip, pointerStart, width, height);
 }
 }
 
@@ -270,7 +269,7 @@ Figure note (const FigureInput& input)
     keepOnChart (bubble, input.chart);
 
     std::vector<Point> outline { bubble.tip };
-    outline.insert (outline.end(), bubble.otherCorners.begin(), bubble.otherCorners.end());
+    outline.insert (outline.end(), bubble.pointsOnBox.begin(), bubble.pointsOnBox.end());
     outline.push_back (bubble.tip);
     Figure figure (std::move (outline), Figure::Stroke::solid, Figure::Fill::backgroundColour);
     const auto textStart = bubble.box.getPosition() + Point (margin, margin);

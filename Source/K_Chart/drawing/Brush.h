@@ -36,7 +36,7 @@ private:
     bool isErasing = false, isDrawing = false;
 };
 
-void showBrushSettings (Brush& brush);                   // modal
+void letUserChangeStyle (Brush& brush);                  // modal
 
 // Three widths and six colours beside the palette.
 class CSetBrush final : public juce::Component

@@ -81,7 +81,7 @@ private:
 }
 
 // Lets the user choose the colour and width of the brush. The strokes show each choice at once, and go back to their former style if he cancels.
-void showBrushSettings (Brush& brush)
+void letUserChangeStyle (Brush& brush)
 {
     const auto formerStyle = brush.getStyle();
     const juce::Component::SafePointer<Brush> edited (&brush);                   // the user may close the palette with its brush meanwhile

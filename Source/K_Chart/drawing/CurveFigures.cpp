@@ -7,6 +7,7 @@ namespace
 {
 constexpr float pi = juce::MathConstants<float>::pi;
 constexpr float atRight = 0, atBottom = pi / 2, atLeft = pi, atTop = -pi / 2;    // angles on an ellipse; they run clockwise
+constexpr float rightHalf = atTop, lowerHalf = atRight, leftHalf = atBottom, upperHalf = atLeft;      // the angles at which they begin
 constexpr float fibonacciRatios[] { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 2.382f, 2.618f, 4.236f, 6.853f, 11.088f };
 
 // A polyline that looks like an ellipse, or like the part of it between two angles. Angles begin at the right and run clockwise.
@@ -44,32 +45,27 @@ Figure ellipse (const FigureInput& input)
     return Figure (ellipsePoints ({ a.x, b.y }, std::abs (a.x - b.x), std::abs (a.y - b.y)), Figure::Stroke::solid);
 }
 
-// The angle of the way from one point to another that is straight above, below, left or right of it.
-static float getAngle (Point from, Point to)
+// Half an ellipse that begins at an angle.
+static Figure halfEllipse (float startAngle, Point centre, float radiusX, float radiusY)
 {
-    if (from.x == to.x)
-        return to.y < from.y ? atTop : atBottom;
-    return to.x < from.x ? atLeft : atRight;
+    return Figure (ellipsePoints (centre, radiusX, radiusY, startAngle, startAngle + pi), Figure::Stroke::solid);
 }
 
-// The centre of half an ellipse that runs counter-clockwise from its start through its middle.
-static Point findCentreOfArc (Point start, Point middle)
-{
-    const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
-    const bool startsAtBottom = goesUp && goesRight, startsAtTop = ! goesUp && ! goesRight;
-    return startsAtBottom || startsAtTop ? Point (start.x, middle.y) : Point (middle.x, start.y);
-}
-
-// Half an ellipse that runs counter-clockwise from the first point. The second point is the middle of the arc.
+// The left, right, upper or lower half of an ellipse. It runs counter-clockwise from the first point, and the second point is its middle.
 Figure arc (const FigureInput& input)
 {
     const auto start = input.at (0), middle = input.at (1);
     if (haveSameXOrY (start, middle))
         return {};
-    const auto centre = findCentreOfArc (start, middle), end = centre + (centre - start);
     const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y);
-    const float endAngle = getAngle (centre, end), startAngle = endAngle + pi;
-    return Figure (ellipsePoints (centre, radiusX, radiusY, endAngle, startAngle), Figure::Stroke::solid);
+    const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
+    if (goesUp && goesRight)
+        return halfEllipse (rightHalf, { start.x, middle.y }, radiusX, radiusY);
+    if (goesUp)
+        return halfEllipse (upperHalf, { middle.x, start.y }, radiusX, radiusY);
+    if (goesRight)
+        return halfEllipse (lowerHalf, { middle.x, start.y }, radiusX, radiusY);
+    return halfEllipse (leftHalf, { start.x, middle.y }, radiusX, radiusY);
 }
 
 // Ellipses whose sizes have the Fibonacci ratios. Both points stand at the ends of the axes of the ellipse with the ratio 1.

@@ -241,7 +241,7 @@ void CDrawLineTools::buttonClicked (CDrawItem& item)
         case lineSettings:
             item.setPressed (false);
             if (isBrushShown())
-                return id == deleteAllLines ? askToClearBrush() : showBrushStyle();
+                return id == deleteAllLines ? askToClearBrush() : changeBrushStyle();
             if (target != nullptr)
                 target->onPaletteAction (id);
             return;
@@ -303,11 +303,12 @@ void CDrawLineTools::showBrush (bool shown)
     findItem (freeBrush)->setPressed (shown);
 }
 
-// Asks the user for the colour and width of the brush, and shows them in the panel beside the palette.
-void CDrawLineTools::showBrushStyle()
+// Lets the user change the colour and width of the brush, and then shows them in the panel beside the palette.
+void CDrawLineTools::changeBrushStyle()
 {
-    showBrushSettings (*brush);
-    if (brushPanel != nullptr)                           // The user may have closed the brush meanwhile.
+    letUserChangeStyle (*brush);
+    const bool isBrushStillOpen = brushPanel != nullptr;
+    if (isBrushStillOpen)
         brushPanel->showStyle();
     updateBrushButton();
 }

@@ -46,7 +46,7 @@ private:
     void closeBrush();
     void updateBrushButton();
     void showBrush (bool shown);
-    void showBrushStyle();
+    void changeBrushStyle();
     void askToClearBrush();
     void placeBrushPanel();
     void placeOnPage (juce::Point<int> position);

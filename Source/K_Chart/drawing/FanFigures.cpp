@@ -19,15 +19,15 @@ Line moved (const Line& line, Point way) { return { line.getStart() + way, line.
 Point getShortestWay (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
 Point mirrorAtHeight (float height, Point point) { return { point.x, 2 * height - point.y }; }
 bool isShorterThanPixel (Point way) { return way.getDotProduct (way) < 1; }
-float countSteps (Point from, Point to, Point step) { return (to - from).getDotProduct (step) / step.getDotProduct (step); }
+float countParallels (Point from, Point to, Point toNext) { return (to - from).getDotProduct (toNext) / toNext.getDotProduct (toNext); }
 
-// Numbers the parallels of a line by their distance in steps, and finds the first and the last one on the chart.
-std::pair<int, int> findParallelsOnChart (const Line& line, Point step, const FigureChart& chart)
+// Finds the numbers of the first and the last parallel of a line on the chart. The line itself has the number 0, and the next parallel 1.
+std::pair<int, int> findParallelsOnChart (const Line& line, Point toNextParallel, const FigureChart& chart)
 {
     const Point start = line.getStart(), topLeft, topRight (chart.width, 0), bottomLeft (0, chart.height), bottomRight (chart.width, chart.height);
-    const auto [first, last] = std::minmax ({ countSteps (start, topLeft, step), countSteps (start, topRight, step),
-                                              countSteps (start, bottomLeft, step), countSteps (start, bottomRight, step) });
-    return { static_cast<int> (std::ceil (first)), static_cast<int> (std::floor (last)) };
+    const auto numbersAtCorners = { countParallels (start, topLeft, toNextParallel), countParallels (start, topRight, toNextParallel),
+                                    countParallels (start, bottomLeft, toNextParallel), countParallels (start, bottomRight, toNextParallel) };
+    return { static_cast<int> (std::ceil (std::min (numbersAtCorners))), static_cast<int> (std::floor (std::max (numbersAtCorners))) };
 }
 
 // Fills the chart with parallels of a line at equal distances. The parallel next to the line passes through a given point.
@@ -128,7 +128,7 @@ Figure fence (const FigureInput& input)
     return figure;
 }
 
-// Fills the chart with a grid of diamonds. The user places two neighbouring corners of one diamond.
+// Fills the chart with diamonds, which two families of parallel lines form. The user places two neighbouring corners of one diamond.
 Figure gannGrid (const FigureInput& input)
 {
     const auto corner = input.at (0), neighbour = input.at (1), otherNeighbour = mirrorAtHeight (corner.y, neighbour);
@@ -136,9 +136,9 @@ Figure gannGrid (const FigureInput& input)
     Figure figure (extendToBounds (side, input.chart));
     if (! isSlanted (side))
         return figure;
-    addParallels (figure, side, otherNeighbour, input.chart);
+    addParallels (figure, side, /*nextParallelThrough*/ otherNeighbour, input.chart);
     figure.addLine (extendToBounds (otherSide, input.chart));
-    addParallels (figure, otherSide, neighbour, input.chart);
+    addParallels (figure, otherSide, /*nextParallelThrough*/ neighbour, input.chart);
     return figure;
 }
 }

@@ -101,7 +101,7 @@ juce::Path outlineOf (const Figure::Piece& piece)
 
 void fillShape (juce::Graphics& g, const Figure::Piece& shape, juce::Colour colour) { g.setColour (colour); g.fillPath (outlineOf (shape)); }
 
-// Paints the visible part of a line, solid or dashed.
+// Paints the visible part of a line, solid or dashed. The dashes stay in place on the line when the chart scrolls.
 void paintLine (juce::Graphics& g, const Figure::Piece& line, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)
 {
     const auto dashes = getDashes (line.stroke, style.lineMode);
@@ -109,12 +109,13 @@ void paintLine (juce::Graphics& g, const Figure::Piece& line, const LineOption& 
     juce::Path path;
     addVisibleParts (path, line.points, visible.expanded (style.thick + 2), patternLength);
 
-    const juce::PathStrokeType stroke (style.thick);
     g.setColour (colour);
+    if (path.isEmpty())
+        return;
     if (dashes.size() > 0)
-        strokeDashes (g, path, stroke, dashes);
-    else if (! path.isEmpty())
-        strokeLine (g, path, stroke);
+        strokeDashes (g, path, juce::PathStrokeType (style.thick), dashes);
+    else
+        strokeLine (g, path, juce::PathStrokeType (style.thick));
 }
 
 // Paints a line, a filled shape, or a shape with an outline.

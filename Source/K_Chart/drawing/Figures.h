@@ -22,7 +22,7 @@ void fitRegression (Points& points, const FigureChart& chart);                  
 Draw gannAngles, gannBox, speedLines, andrewsFork, quarterChannels, fence, gannGrid;
 
 // Price levels and measures
-Draw goldenLevels, goldenMultiples, goldenSpan, percentLevels, rangeRuler, waveRuler, measureTarget, solutionPoint;
+Draw goldenLevels, goldenMultiples, goldenSpan, percentLevels, rangeRuler, waveRuler, measureTarget, triangleWithFixedAngles;
 Points completePercentLevels (const FigureInput& input);
 
 // Times

@@ -40,11 +40,11 @@ Line lineBetweenPoints (const FigureInput& input, double price)
     return { input.at (0).x, y, input.at (1).x, y };
 }
 
-// Horizontal lines over the whole chart at both points. The second line has a label with its price.
+// Horizontal lines over the whole chart at both points. The second one is labelled with the ratio 1 and its price: "1.000(11.24)".
 Figure wideLevelsOfPoints (const FigureInput& input)
 {
     Figure figure (horizontalAt (input.at (0).y, input.chart));
-    addLevel (figure, horizontalAt (input.at (1).y, input.chart), formatRatio (input, 1, input.points[1].price), Figure::Stroke::userStyle);
+    addLevel (figure, horizontalAt (input.at (1).y, input.chart), formatRatio (input, /*ratio*/ 1, input.points[1].price), Figure::Stroke::userStyle);
     return figure;
 }
 
@@ -221,8 +221,8 @@ Figure waveRuler (const FigureInput& input)
 // The larger solution of the equation a * x * x + b * x + c = 0.
 static double findLargerSolution (double a, double b, double c) { return (-b + std::sqrt (std::max (0.0, b * b - 4 * a * c))) / (2 * a); }
 
-// Finds the right one of the two places where two circles cross. Their centres must have different heights.
-static juce::Point<double> findRightCrossing (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
+// Of the two places where two circles cross, finds the one that lies farther right. Their centres must have different heights.
+static juce::Point<double> findCrossingFartherRight (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
 {
     const double x1 = centre1.x, y1 = centre1.y, x2 = centre2.x, y2 = centre2.y;
     const double slope = (x1 - x2) / (y1 - y2);          // both crossings are on the line y = offset - slope * x
@@ -232,19 +232,19 @@ static juce::Point<double> findRightCrossing (juce::Point<double> centre1, doubl
     return { x, offset - slope * x };
 }
 
-// Finds the third corner of a triangle that has 105 degrees at its left corner and 45 at its right corner, in whole pixels.
+// The third corner of a triangle with 105 degrees at the left corner and 45 at the right one. Of two such corners, it is the one farther right.
 static Point findThirdCorner (Point left, Point right)
 {
     const double sineAtLeft = std::sin (juce::degreesToRadians (105.0)), sineAtRight = std::sin (juce::degreesToRadians (45.0));
     const double sineAtThird = std::sin (juce::MathConstants<double>::pi / 6);   // 30 degrees remain
     const float length = left.getDistanceFrom (right);
     const double leftToThird = length * sineAtRight / sineAtThird, rightToThird = length * sineAtLeft / sineAtThird;
-    const auto corner = findRightCrossing (left.toDouble(), leftToThird, right.toDouble(), rightToThird);
+    const auto corner = findCrossingFartherRight (left.toDouble(), leftToThird, right.toDouble(), rightToThird);
     return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };
 }
 
 // A triangle with fixed angles. The user places two corners. If their line is horizontal or vertical, only this line is shown.
-Figure solutionPoint (const FigureInput& input)
+Figure triangleWithFixedAngles (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
     Figure figure (Line (a, b));

@@ -161,7 +161,7 @@ std::vector<std::shared_ptr<Line_Data>> CLine_Manager::getCurrentLines() const
 float CLine_Manager::findY (KeyPoint point, double price) const
 {
     point.price = price;
-    requestScreenPoint (point);
+    updatePlaceOnScreen (point);
     return point.y;
 }
 
@@ -169,18 +169,18 @@ float CLine_Manager::findY (KeyPoint point, double price) const
 double CLine_Manager::findPrice (juce::Point<float> place) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
-    requestChartPoint (point, /*snapsToPriceOfBar*/ false);
+    findTimeAndPrice (point, /*snapsToPriceOfBar*/ false);
     return point.price;
 }
 
-// Tells the drawings how large the chart is, how far its bars are apart, and where each price stands.
+// Gathers what the drawings must know about the chart, for instance how far its bars are apart, and how high a price stands at the bar of a point.
 FigureChart CLine_Manager::getChart() const
 {
     constexpr float narrowestStep = 0.01f;
     return { .width = (float) getWidth(), .height = (float) getHeight(),
-             .barStep = std::max (narrowestStep, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
+             .barStep = std::max (narrowestStep, getBarStep().step), .decimals = findSecurity (code).getDecimal(),
              .yOfPrice = [this] (const KeyPoint& point, double price) { return findY (point, price); },
-             .priceAt = [this] (juce::Point<float> place) { return findPrice (place); }, .barsBetween = requestBarsBetween };
+             .priceAt = [this] (juce::Point<float> place) { return findPrice (place); }, .barsBetween = getBarsBetween };
 }
 
 static Figure draw (const FigureInput& input)
@@ -227,43 +227,44 @@ void CLine_Manager::layOutFinishedLines()
             continue;
         auto points = findPlaces (*line);
         if (areBarsLoaded (points))
-            visibleLines.push_back (drawFinishedLine (line, std::move (points)));
+            visibleLines.push_back (preparePicture (line, std::move (points)));
     }
     shownLines = std::move (visibleLines);
     if (! isSelectedLineInUse())
         selectedLine = nullptr;
 }
 
-// Finds the places on screen for the points of a drawing. While the user drags the drawing, they stay under the mouse.
+// Finds where the points of a drawing are on screen. While the user drags the drawing, they stay under the mouse.
 std::vector<KeyPoint> CLine_Manager::findPlaces (const Line_Data& line)
 {
-    const auto* draggedLine = drag ? findShownLine (selectedLine.get()) : nullptr;
-    if (draggedLine != nullptr && draggedLine->line.get() == &line)
+    const bool isDragged = drag && selectedLine.get() == &line;
+    const auto* draggedLine = isDragged ? findShownLine (&line) : nullptr;
+    if (draggedLine != nullptr)
         return draggedLine->points;
     auto points = line.keyPoints;
     for (auto& point : points)
-        requestScreenPoint (point);
+        updatePlaceOnScreen (point);
     return points;
 }
 
-// After the chart has scrolled, moves the points of an unfinished drawing that the user has already placed.
+// Draws an unfinished drawing anew after the chart has scrolled. The points that the user has already placed move with the chart.
 void CLine_Manager::layOutDraft()
 {
     for (int i = 0; i < draft->numPlacedPoints; ++i)
-        requestScreenPoint (draft->points[(size_t) i]);
+        updatePlaceOnScreen (draft->points[(size_t) i]);
     if (areBarsLoaded (draft->points))
         drawDraft();
 }
 
-// Draws the figure of a finished drawing whose points stand at these places. A box around bars grows with the newest bar.
-CLine_Manager::ShownLine CLine_Manager::drawFinishedLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points) const
+// Prepares the picture of a drawing whose points are at these places on screen. A box around bars is fitted anew, as the newest bar may have grown.
+CLine_Manager::ShownLine CLine_Manager::preparePicture (const std::shared_ptr<Line_Data>& drawing, std::vector<KeyPoint> points) const
 {
     const auto chart = getChart();
-    const bool isBoxAroundBars = findTool (line->id)->rule == PointRule::boxOfBars;
+    const bool isBoxAroundBars = findTool (drawing->id)->rule == PointRule::boxOfBars;
     if (isBoxAroundBars)
         figures::fitBox (points, chart);
-    auto figure = draw ({ .points = points, .data = *line, .chart = chart });
-    return { line, std::move (points), std::move (figure) };
+    auto picture = draw ({ .points = points, .data = *drawing, .chart = chart });
+    return { drawing, std::move (points), std::move (picture) };
 }
 
 // Paints the user's drawings over the chart, and handles on the selected one. Marks, such as an arrow, have no handles.
@@ -290,7 +291,7 @@ void CLine_Manager::paint (juce::Graphics& g)
 // Paints a small square at each point by which the user can move the drawing. Between narrow bars, only outlines leave the prices visible.
 void CLine_Manager::paintHandles (juce::Graphics& g, const ShownLine& item) const
 {
-    const bool areBarsNarrow = requestBarStep().step <= handleSize / 2;
+    const bool areBarsNarrow = getBarStep().step <= handleSize / 2;
     g.setColour (findColour (skin::kline::lineHandles));
     for (const auto& point : item.points)
     {
@@ -358,7 +359,7 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
 std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool needsBar) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
-    requestChartPoint (point, snapsToPrice);
+    findTimeAndPrice (point, snapsToPrice);
     const bool isLeftOfOldestBar = ! hasTime (point), isRightOfNewestBar = point.barsAhead > 0;
     if (isLeftOfOldestBar || (needsBar && isRightOfNewestBar))
         return std::nullopt;
@@ -383,7 +384,7 @@ LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
     return style;
 }
 
-// Begins a new drawing where the user has pressed the mouse. The last point of a drawing stays under the mouse until he releases it.
+// Begins a new drawing where the user has pressed the mouse. The press places the first of several points; a single point still follows the mouse.
 void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
 {
     if (lines == nullptr)
@@ -392,16 +393,15 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
     if (! firstPoint)
         return;
     deselect();
-    draft = Draft { .tool = &tool, .points = { *firstPoint } };
-    if (tool.pointsToPlace > 1)
+    draft = Draft { .tool = &tool, .data = { .id = tool.entry.id, .style = chooseFirstStyle (tool) }, .points = { *firstPoint } };
+    const bool hasSeveralPoints = tool.pointsToPlace > 1;
+    if (hasSeveralPoints)
         draft->placePointUnderMouse();
-    draft->data.id = tool.entry.id;
-    draft->data.style = chooseFirstStyle (tool);
     drawDraft();
     repaint();
 }
 
-// Moves the last point of an unfinished drawing to the mouse, unless it needs a bar and there is none.
+// Lets an unfinished drawing follow the mouse, as far as the chart has the bars that it needs.
 void CLine_Manager::moveDraft (juce::Point<float> mouse, bool needsBar)
 {
     layOut();
@@ -433,7 +433,7 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
         finishDraft();
 }
 
-// Finishes a drawing that the user makes in one drag. If he has only clicked on a bar, the drawing is given up.
+// Finishes a drawing that the user makes in one drag. A mere click on a bar gives the drawing up, and a click beside the bars is ignored.
 void CLine_Manager::finishDraggedDraft (juce::Point<float> place)
 {
     const bool wasDragged = draft->points.size() > 1;
@@ -446,33 +446,34 @@ void CLine_Manager::finishDraggedDraft (juce::Point<float> place)
         cancelDraft();
 }
 
-// The user has placed all points: the drawing is completed, selected and saved. For a note, a window opens where the user writes its text.
+// Selects and saves a new drawing when the user has placed its points. For a note, a window opens where he writes the text.
 void CLine_Manager::finishDraft()
 {
-    const auto line = std::make_shared<Line_Data> (draft->data);
-    line->keyPoints = draft->points;
-    line->timePeriod = period;
-    line->recoveryRight = priceAdjustment;
+    const int toolId = draft->data.id;
+    const auto drawing = std::make_shared<Line_Data> (draft->data);
+    drawing->keyPoints = draft->points;
+    drawing->timePeriod = period;
+    drawing->recoveryRight = priceAdjustment;
     draft.reset();
-    addPointsOfTool (*line);
+    addCalculatedPoints (*drawing);
 
-    selectedLine = line;
-    CDrawLineTools::getInstance()->releaseTool (line->id);
-    lines->add (line);
-    if (line->id == textNote)
+    selectedLine = drawing;
+    CDrawLineTools::getInstance()->releaseTool (toolId);
+    lines->add (drawing);
+    if (toolId == textNote)
         showLineSettings (*this);
 }
 
-// Some tools add points to those that the user has placed, for instance the further waves of a pattern.
-void CLine_Manager::addPointsOfTool (Line_Data& line) const
+// Adds the points that follow from those that the user has placed, for instance the further waves of a pattern.
+void CLine_Manager::addCalculatedPoints (Line_Data& drawing) const
 {
-    const auto& tool = *findTool (line.id);
+    const auto& tool = *findTool (drawing.id);
     if (tool.completePoints == nullptr)
         return;
-    line.keyPoints = tool.completePoints ({ .points = line.keyPoints, .data = line, .chart = getChart() });
-    for (auto& point : line.keyPoints)
+    drawing.keyPoints = tool.completePoints ({ .points = drawing.keyPoints, .data = drawing, .chart = getChart() });
+    for (auto& point : drawing.keyPoints)
         if (! hasTime (point))
-            requestChartPoint (point, /*snapsToPriceOfBar*/ true);
+            findTimeAndPrice (point, /*snapsToPriceOfBar*/ true);
 }
 
 // Moves an unfinished drawing with the mouse, or gives it up if its tool is no longer chosen.
@@ -584,12 +585,12 @@ std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool
     return findPointInView (tool, place, /*snapsToPrice*/ false);
 }
 
-// Finds the bar and the price at a place. Returns nothing if the tool's drawings must stay on the bars in view, and there is none.
+// Finds the bar and the price at a place. Returns nothing where the tool's drawings must not go: beside the bars, or out of view.
 std::optional<KeyPoint> CLine_Manager::findPointInView (const DrawingTool& tool, juce::Point<float> place, bool snapsToPrice) const
 {
     const auto point = findKeyPoint (place, snapsToPrice, tool.isPlacedOnBarsOnly());
-    const bool isLeftOfView = point && point->x < 0;
-    if (isLeftOfView && tool.isDraggedOverBarsOnly())
+    const bool isOutOfView = point && point->x < 0, mustStayInView = tool.isDraggedOverBarsOnly();
+    if (isOutOfView && mustStayInView)
         return std::nullopt;
     return point;
 }

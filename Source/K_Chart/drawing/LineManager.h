@@ -16,11 +16,11 @@ public:
     CLine_Manager();
 
     // Of the chart; set before anything is shown.
-    std::function<void (KeyPoint& point)> requestScreenPoint;                    // fills x, y, also out of view
-    std::function<void (KeyPoint& point, bool snap)> requestChartPoint;          // fills price, time, barsAhead
+    std::function<void (KeyPoint& point)> updatePlaceOnScreen;                   // fills x, y, also out of view
+    std::function<void (KeyPoint& point, bool snap)> findTimeAndPrice;           // fills price, time, barsAhead
     std::function<void (KeyPoint& point)> requestBarPoint;                       // moves it to the middle of its bar
-    std::function<BarStep()> requestBarStep;
-    std::function<std::vector<_KLINEDATA> (juce::Point<float> from, juce::Point<float> to)> requestBarsBetween;
+    std::function<BarStep()> getBarStep;
+    std::function<std::vector<_KLINEDATA> (juce::Point<float> from, juce::Point<float> to)> getBarsBetween;
 
     void switchSecurity (const juce::String& newCode);
     void setPeriod (int newPeriod);
@@ -85,7 +85,7 @@ private:
     void layOut();
     void layOutDraft();
     void layOutFinishedLines();
-    ShownLine drawFinishedLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points) const;
+    ShownLine preparePicture (const std::shared_ptr<Line_Data>& drawing, std::vector<KeyPoint> points) const;
     std::vector<KeyPoint> findPlaces (const Line_Data& line);
     bool isSelectedLineInUse() { return drag || findShownLine (selectedLine.get()) != nullptr; }
     const DrawingTool& getToolOfMovedLine() const;
@@ -107,7 +107,7 @@ private:
     void placeDraftPoint (juce::Point<float> place);
     void finishDraggedDraft (juce::Point<float> place);
     void finishDraft();
-    void addPointsOfTool (Line_Data& line) const;
+    void addCalculatedPoints (Line_Data& drawing) const;
     void cancelDraft() { draft.reset(); repaint(); }
     void select (std::shared_ptr<Line_Data> line);
     void beginDrag (const ShownLine& item, juce::Point<float> place);

@@ -14,7 +14,7 @@
 namespace
 {
 const juce::Colour textColour (0xff333333), white (0xfffafafa);
-const auto emptyNote = "输入文字"_s;
+const auto placeholder = "输入文字"_s;
 
 // The controls for the style of one tool. They change its first object; the window carries that to the others.
 class CLinePropty_Component : public juce::Component
@@ -122,14 +122,12 @@ class Set_TextDialog final : public CLinePropty_Component
 {
 public:
     // Controls for a note on the chart: its text, font and colours, and whether it is hidden.
-    explicit Set_TextDialog (Line_Data& note) : CLinePropty_Component (note)
+    explicit Set_TextDialog (Line_Data& editedDrawing) : CLinePropty_Component (editedDrawing)
     {
-        auto& style = drawing.style;
         offerFonts();
         textSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { drawing.style.colour = chosen.getARGB(); }); };
-        backgroundSwatch.setColour (juce::Colour (style.backgroundColour));
         backgroundSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { drawing.style.backgroundColour = chosen.getARGB(); }); };
-        prepareToggle (bold, style.font.isBold(), [this] (bool on) { drawing.style.font.setBold (on); showStyle(); });
+        prepareToggle (bold, drawing.style.font.isBold(), [this] (bool on) { drawing.style.font.setBold (on); showStyle(); });
         prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; });
 
         addRow ("字体字号"_s, { { &faces, 80 }, { &sizes, 80 } });
@@ -177,7 +175,7 @@ private:
         sizes.onChange = [this] { changeStyle ([this] { drawing.style.font.setHeight ((float) getPixels (sizes.getSelectedItemIndex())); }); };
     }
 
-    // Makes the editor for the text of the note. A new note only has a text that asks for one, so its editor begins empty.
+    // Makes the editor for the text of the note. It begins empty if the note only shows the placeholder.
     void addTextEditor()
     {
         text.showSeveralLines();
@@ -186,7 +184,7 @@ private:
         text.setExplicitFocusOrder (1);                  // gets the keyboard first
         text.setInputRestrictions (200);                 // characters
         text.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xff808080));
-        if (drawing.text != emptyNote)
+        if (drawing.text != placeholder)
             text.setText (drawing.text, false);
         text.onTextChange = [this] { drawing.text = text.getText(); onChange(); };
         addAndMakeVisible (text);
@@ -203,11 +201,12 @@ private:
         onChange();
     }
 
-    // Shows the text of the note here as it looks on the chart, and its colour in the swatch for text colours.
+    // Shows the text of the note here as it looks on the chart, and its colours in the two swatches.
     void showStyle()
     {
         const auto ink = getInk (drawing.style);
         textSwatch.setColour (ink);
+        backgroundSwatch.setColour (juce::Colour (drawing.style.backgroundColour));
         text.applyFontToAllText (drawing.style.font);
         text.applyColourToAllText (ink);
         const bool hasBackground = drawing.style.backgroundColour != 0;
@@ -226,11 +225,11 @@ private:
 class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
-    // Lists the tools of the drawings on the chart, so that the user can change how these look. Of the notes, only the selected one is offered.
-    explicit CSet_Line (CLine_Manager& manager) : drawings (&manager)
+    // Lists the tools of the lines on the chart, so that the user can change how these lines look. Of the notes, only the selected one is listed.
+    explicit CSet_Line (CLine_Manager& linesOnChart) : manager (&linesOnChart)
     {
-        const auto selected = manager.getSelectedLine();
-        for (const auto& line : manager.getCurrentLines())
+        const auto selected = linesOnChart.getSelectedLine();
+        for (const auto& line : linesOnChart.getCurrentLines())
             if (line->id != textNote || line == selected)
                 addEditableLine (line);
         lineOfEachTool = chooseLineOfEachTool (selected);
@@ -257,10 +256,10 @@ public:
             if (! isConfirmed)
                 line = originals[i];
             if (line.id == textNote && line.text.isEmpty())
-                line.text = emptyNote;
+                line.text = placeholder;
         }
-        if (drawings != nullptr)
-            drawings->saveLines();
+        if (manager != nullptr)
+            manager->saveLines();
         setLookAndFeel (nullptr);
     }
 
@@ -298,15 +297,15 @@ private:
         return chosen;
     }
 
-    // Keeps the user's changes: for the new drawings of each tool, and for its drawings in all periods.
+    // Keeps the user's changes, also for the next lines of each tool and for those that he has drawn in other periods.
     void confirm()
     {
         isConfirmed = true;
         for (const auto& line : lineOfEachTool)
             LineOptionMgr::getInstance()->setOption (line->id, line->style);
-        if (drawings != nullptr)
+        if (manager != nullptr)
             for (const auto& line : editedLines)
-                drawings->restyleAll (*line, /*copiesVisibility*/ hiddenOrShownLines.contains (line));
+                manager->restyleAll (*line, /*copiesVisibility*/ linesWithChangedVisibility.contains (line));
         endDialog (*this, dialogOk);
     }
 
@@ -332,7 +331,7 @@ private:
         const auto edited = lineOfEachTool[row];
         stylePanel = nullptr;
         stylePanel = makeStylePanel (*edited);
-        stylePanel->onHideOrShow = [this, edited] { hiddenOrShownLines.insert (edited); };
+        stylePanel->onHideOrShow = [this, edited] { linesWithChangedVisibility.insert (edited); };
         stylePanel->onChange = [this, edited] { showChange (edited); };
         addAndMakeVisible (*stylePanel);
         resized();
@@ -352,26 +351,26 @@ private:
     {
         if (edited->id != textNote)
             changeAllLike (edited);
-        if (drawings != nullptr)
-            drawings->relayoutLines();
+        if (manager != nullptr)
+            manager->relayoutLines();
     }
 
     // Gives all drawings of a tool on this chart the style of the edited one. If the user has hidden or shown this one, the others follow.
     void changeAllLike (const std::shared_ptr<Line_Data>& edited)
     {
         editedLines.insert (edited);
-        const bool copiesVisibility = hiddenOrShownLines.contains (edited);
+        const bool copiesVisibility = linesWithChangedVisibility.contains (edited);
         for (const auto& line : editableLines)
             if (line->hasSameTool (*edited))
                 line->copyStyle (*edited, copiesVisibility);
     }
 
-    juce::WeakReference<CLine_Manager> drawings;
+    juce::WeakReference<CLine_Manager> manager;
     LoginLookAndFeel look;                               // dark on white
     juce::Array<std::shared_ptr<Line_Data>> lineOfEachTool;                      // the selected one, or else the first
     std::vector<std::shared_ptr<Line_Data>> editableLines;
     std::vector<Line_Data> originals;                    // what each of editableLines was before
-    std::set<std::shared_ptr<Line_Data>> editedLines, hiddenOrShownLines;        // by the user
+    std::set<std::shared_ptr<Line_Data>> editedLines, linesWithChangedVisibility;    // by the user
     juce::ListBox list { {}, this };
     std::unique_ptr<CLinePropty_Component> stylePanel;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };

@@ -54,7 +54,7 @@ constexpr DrawingTool tools[]
     { .entry = { 23, "幅度尺", 5, 31 }, .draw = rangeRuler },
     { .entry = { 17, "波浪尺", 5, 32 }, .pointsToPlace = 3, .draw = waveRuler },
     { .entry = { 25, "度量目标", 5, 33 }, .draw = measureTarget },
-    { .entry = { 26, "解消点", 5, 34 }, .draw = solutionPoint },
+    { .entry = { 26, "解消点", 5, 34 }, .draw = triangleWithFixedAngles },
 
     { .entry = { 37, "等周期线", 6, 36 }, .dragSnapsToPrice = false, .draw = equalPeriods },
     { .entry = { 38, "斐波拉契周期线", 6, 37 }, .name = "斐波那契周期线", .dragSnapsToPrice = false, .draw = fibonacciPeriods },

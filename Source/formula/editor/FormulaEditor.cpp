@@ -211,14 +211,14 @@ juce::String CFormulaEditorComponent::findNameError() const
     return isUnchanged || ! isNameTaken (name) ? juce::String() : "存在同名指标，请修改！"_s;
 }
 
-// Whether a formula or a group of formulas already has this name, or the name is reserved for a formula of the program.
+// Whether a formula or a group of formulas already has this name. Formulas of the program keep their names even if the user has deleted them.
 bool CFormulaEditorComponent::isNameTaken (const juce::String& name) const
 {
     const auto& store = *CFormulaMgr::getInstance();
     const auto key = name.toStdString();
-    const bool isReserved = store.getFormulaId (key) != "0";
-    return isReserved || store.getFormula (key) != nullptr || store.isShippedFormula (key) || store.hasGroup (key)
-        || (listener != nullptr && listener->isFormulaNameUsed (name));
+    constexpr auto noId = "0";
+    const bool isOfProgram = store.isShippedFormula (key) || store.getFormulaId (key) != noId;
+    return isOfProgram || store.getFormula (key) != nullptr || store.hasGroup (key) || (listener != nullptr && listener->isFormulaNameUsed (name));
 }
 
 void CFormulaEditorComponent::nameChanged()

@@ -292,20 +292,22 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// Brings back a formula as it came with the program, if the user's version now has another name or no changes.
-void CFormulaEditorComponent::bringBackOriginal (const std::string& name)
+// Brings back a formula as it came with the program, if the user has renamed his version of it or undone all his changes.
+void CFormulaEditorComponent::bringBackShippedFormula (const std::string& name)
 {
     auto& store = *CFormulaMgr::getInstance();
-    const auto original = store.readShippedFormula (name);
-    if (original == nullptr)
+    const auto shipped = store.readShippedFormula (name);
+    if (shipped == nullptr)
         return;
     const bool isRenamed = draft->getName() != name;
-    const bool hasNoChanges = ! fieldsDifferFrom (*original) && draft->getGroupText() == original->getGroupText();
-    if (hasNoChanges)
-        original->isCommon = draft->isCommon;            // It stays in the user's list of common formulas.
-    if (isRenamed || hasNoChanges)
-        store.addFormula (original);
+    const bool areChangesUndone = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
+    if (areChangesUndone)
+        shipped->isCommon = draft->isCommon;             // It stays in the user's list of common formulas.
+    if (isRenamed || areChangesUndone)
+        store.addFormula (shipped);
 }
+
+static void replaceFormulaOfSameName (CFormulaMgr& store, const std::shared_ptr<CFormula>& formula) { store.addFormula (formula); }
 
 // Replaces a stored formula by the user's changed version. If this fails, all stays as it was, and the reason is returned.
 juce::String CFormulaEditorComponent::replaceStoredFormula()
@@ -316,8 +318,8 @@ juce::String CFormulaEditorComponent::replaceStoredFormula()
     if (! store.renameFormula (formerName, newName))
         return "存在同名指标，请修改！"_s;
     draft->isCommon = storedFormula->isCommon;
-    store.addFormula (draft);
-    bringBackOriginal (formerName);
+    replaceFormulaOfSameName (store, draft);
+    bringBackShippedFormula (formerName);
     if (! transaction.save())
         return juce::String (transaction.getFailure());
     renameInChartSettings (juce::String (formerName), juce::String (newName));

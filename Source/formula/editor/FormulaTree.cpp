@@ -18,7 +18,7 @@ FormulaNode makeNode (const CFormula& formula, int category)
 }
 
 // The tree's root with the categories of formulas below it. House indicators are the program's own.
-FormulaNode makeRoot (bool withHouseIndicators)
+FormulaNode makeRootWithCategories (bool withHouseIndicators)
 {
     FormulaNode root { .text = "指标系统"_s, .open = true };
     for (const int category : FormulaManagerGroups)
@@ -75,7 +75,7 @@ void copyState (CTreeViewItemMain& formerRoot, CTreeViewItemMain& newRoot)
 // Every formula by category and group. House indicators (the program's own) have no groups. Combinations of conditions aren't shown here.
 FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
-    auto root = makeRoot (withHouseIndicators);
+    auto root = makeRootWithCategories (withHouseIndicators);
     root.children.front().open = true;
     for (auto& node : root.children)
     {
@@ -90,18 +90,18 @@ FormulaNode makeGroupTree (const CFormulaMgr& store, bool withHouseIndicators)
     return root;
 }
 
-// The common formulas, which the user has marked for quick use, by category. House indicators (the program's own) are a category of their own.
+static int getCategory (const CFormula& formula) { return formula.isHouseIndicator() ? formula_types::house : formula.categoryId; }
+
+// The formulas that the user has marked as common, by category. House indicators are the program's own.
 FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
-    auto root = makeRoot (withHouseIndicators);
-    for (const auto& formula : store.collectCommonFormulas())
-    {
-        const int category = formula->isHouseIndicator() ? formula_types::house : formula->categoryId;
-        const auto node = std::ranges::find (root.children, category, &FormulaNode::category);
-        if (node != root.children.end())
-            node->children.push_back (makeNode (*formula, category));
-    }
-    std::erase_if (root.children, [] (const FormulaNode& category) { return category.children.empty(); });
+    auto root = makeRootWithCategories (withHouseIndicators);
+    const auto commonFormulas = store.collectCommonFormulas();
+    for (auto& node : root.children)
+        for (const auto& formula : commonFormulas)
+            if (getCategory (*formula) == node.category)
+                node.children.push_back (makeNode (*formula, node.category));
+    std::erase_if (root.children, [] (const FormulaNode& node) { return node.children.empty(); });
     if (! root.children.empty())
         root.children.front().open = true;
     return root;

@@ -175,17 +175,17 @@ void CInputTipBox::paint (juce::Graphics& g)
     drawText (g, text, body.withTrimmedLeft (5), juce::Justification::centredLeft);
 }
 
-// How long the text would be without its marked part, which the next typed character replaces.
-int getUnmarkedLength (const juce::TextEditor& editor) { return editor.getTotalNumChars() - editor.getHighlightedRegion().getLength(); }
+// How long the text would be without its selected part, which the next typed character replaces.
+int getLengthWithoutSelection (const juce::TextEditor& editor) { return editor.getTotalNumChars() - editor.getHighlightedRegion().getLength(); }
 
-// Limits what the user can type into the name of a formula or group.
+// Limits what the user can type into the name of a formula or group. One character too many is let in, so that he sees an error.
 juce::String CGroupInputFilter::filterNewText (juce::TextEditor& editor, const juce::String& newInput)
 {
     static const auto forbidden = " `-=[]\\;',./~!@#$%^&*()_+{}:<>?\"|…￥·！—【】、：，。《》？”；’（）“‘\r\n\t"_s;
     if (newInput.containsAnyOf (forbidden))
-        return keepText (editor);
+        return refuseInput (editor);
     constexpr int lengthThatShowsError = maxNameCharacters + 1;
-    const int room = lengthThatShowsError - getUnmarkedLength (editor);
+    const int room = lengthThatShowsError - getLengthWithoutSelection (editor);
     return newInput.substring (0, std::max (0, room));
 }
 
@@ -212,12 +212,13 @@ void CModifiableTipDlg::closeButtonPressed()
         return listener.discardChanges();                // There are none: this only ends the dialog.
 
     const SafePointer<juce::Component> alive (this);
+    constexpr int yes = dialogOk, no = dialogCancel;
     const int answer = showTipDialog (TipKind::question, { .title = questionTitle, .message = "当前未保存，是否保存？"_s });
     if (alive == nullptr)
         return;
-    if (answer == dialogOk)
+    if (answer == yes)
         listener.saveChanges();
-    else if (answer == dialogCancel)
+    else if (answer == no)
         listener.discardChanges();
 }
 

@@ -107,8 +107,8 @@ public:
     juce::String filterNewText (juce::TextEditor&, const juce::String& newInput) override;
 };
 
-int getUnmarkedLength (const juce::TextEditor& editor);  // of the text without what is marked
-inline juce::String keepText (const juce::TextEditor& editor) { return editor.getHighlightedText(); }    // what a filter returns to refuse an input
+int getLengthWithoutSelection (const juce::TextEditor& editor);
+inline juce::String refuseInput (const juce::TextEditor& editor) { return editor.getHighlightedText(); }    // what a filter returns then
 
 void setUpNameField (CCustomTextEditor& field);          // font and filter
 bool isReservedGroupName (const juce::String& name);     // of a category, or of house indicators

@@ -268,17 +268,17 @@ void CInsertFunctionComponent::chooseFunction()
 // Places the categories at the left, their functions and a help text at the right, the search box above them, and the buttons below.
 void CInsertFunctionComponent::resized()
 {
-    constexpr int searchBoxWidth = 195, tableHeight = 410, smallestHelpHeight = 100;
+    constexpr int searchBoxWidth = 195, tableHeight = 410, smallestHelpHeight = 100, frameWidth = 1;
     auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (30);
     auto buttons = area.removeFromBottom (50).withTrimmedTop (10).withHeight (30);
     cancel.setBounds (buttons.removeFromRight (100));
     ok.setBounds (buttons.withTrimmedRight (10).removeFromRight (100));
     searchBox.setBounds (area.getRight() - searchBoxWidth, 3, searchBoxWidth, 24);
 
-    categoryList.setBounds (area.removeFromLeft (200).reduced (1));
-    area.setLeft (area.getX() - 1);                      // the frames beside each other share a line
-    helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - tableHeight)));         // with its own frame
-    auto table = area.reduced (1);
+    categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));
+    area.setLeft (area.getX() - frameWidth);             // neighbouring frames share a line
+    helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - tableHeight)));
+    auto table = area.reduced (frameWidth);
     header->setBounds (table.removeFromTop (headerHeight));
     functionList.setBounds (table);
 }

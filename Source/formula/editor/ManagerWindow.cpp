@@ -92,9 +92,9 @@ juce::Button* CFormulaMainComponent::findButton (const juce::String& text) const
 void CFormulaMainComponent::refresh()
 {
     const bool withHouseIndicators = use != Use::chooseTemplate;
-    trees[allFormulas]->setVisible (head.getTab() == allFormulas);
     trees[allFormulas]->show (makeGroupTree (store(), withHouseIndicators));
     trees[commonFormulas]->show (makeCommonTree (store(), withHouseIndicators));
+    trees[allFormulas]->setVisible (head.getTab() == allFormulas);
     trees[commonFormulas]->setVisible (head.getTab() == commonFormulas && ! lacksCommonFormulas());
     updateButtons();
     showNote();

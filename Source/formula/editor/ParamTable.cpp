@@ -17,7 +17,7 @@ class CParamNameInputFilter final : public juce::TextEditor::InputFilter
 public:
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& newInput) override
     {
-        return newInput.toUpperCase().removeCharacters ("\r\n\t").substring (0, std::max (0, longestName - getUnmarkedLength (editor)));
+        return newInput.toUpperCase().removeCharacters ("\r\n\t").substring (0, std::max (0, longestName - getLengthWithoutSelection (editor)));
     }
 };
 
@@ -40,7 +40,7 @@ public:
         const auto newNumber = getTextAfterTyping (editor, typed);
         const int numDecimals = newNumber.fromFirstOccurrenceOf (".", false, false).length();
         const bool isTooLong = newNumber.length() > longestValue || numDecimals > mostDecimals;
-        return isTooLong || typed.isEmpty() ? keepText (editor) : typed;
+        return isTooLong || typed.isEmpty() ? refuseInput (editor) : typed;
     }
 };
 
