@@ -138,7 +138,7 @@ void BasicXCoordinate::addMarksWithinPeriod (AxisDay& day, double startOfPeriod,
         addMark (day, startOfPeriod + minutes * minuteWidth, addMinutes (from, minutes), isDashed);
 }
 
-// Where a time stands on the axis. -1: its day isn't on show.
+// Where a time stands on the axis, measured from the last time before it that has a mark. -1: its day isn't on show.
 double BasicXCoordinate::xOfTime (int64_t time) const
 {
     const auto seconds = (double) time;

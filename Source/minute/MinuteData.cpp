@@ -31,6 +31,7 @@ void updateMinutes (Min_Data::Minutes& minutes, const Min_Data::Minutes& newMinu
 }
 }
 
+static bool isWithin (const Min_Data::Minutes& day, int64_t time) { return ! day.empty() && time >= day.front().time && time <= day.back().time; }
 bool isAfterHours (int64_t time) { return getBeijingTimeOfDay (time) >= afterHoursStart; }
 
 void Min_Data::setCode (const juce::String& code) { show ({ .code = code, .numDays = choice.numDays }); }
@@ -163,21 +164,19 @@ void Min_Data::requestMissingDays()
 // Asks on which days the security was traded, and then for the minutes of these days.
 void Min_Data::requestDatesWithMinutes()
 {
-    const bool areDatesNeeded = choice.numDays > 1 && liveDate != 0;
-    if (! areDatesNeeded || areDatesRequested)
+    const bool showsSeveralDays = choice.numDays > 1, isLiveDayKnown = liveDate != 0;
+    if (! showsSeveralDays || ! isLiveDayKnown || areDatesRequested)
         return;
     areDatesRequested = true;
     IMinStock::tradeCalendar (info.code, toMessageThread (*this, [number = requestNumber] (auto& self, const std::string&, const auto& dates)
     {
         if (! self.requests.isLatest (number))           // another security or day was chosen meanwhile
             return;
-        self.areDatesRequested = false;
+        if (dates.empty())
+            return self.requestDatesLater();
         for (const auto& date : dates)
             self.datesWithMinutes.push_back (juce::String (date).getIntValue());
-        if (dates.empty())
-            self.retry.schedule();
-        else
-            self.requestMissingDays();
+        self.requestMissingDays();
     }));
 }
 
@@ -195,7 +194,7 @@ void Min_Data::requestIfMissing (int date)
     IMinStock::getHisMin (info.code, std::to_string (date), std::move (whenArrived));
 }
 
-// Shows the minutes of a past day, or asks for them again if the request has failed.
+// Shows the minutes of a past day, alone or beside the current day. If the request has failed, asks for them again.
 void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status)
 {
     requestedDates.erase (date);
@@ -206,16 +205,13 @@ void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::
     }
     retry.resetPause();
     days[date] = readMinutes (chart);
-    if (! isShowingLiveDay())
-        onlyDayArrived (days[date], IMinStock::to_minhead (chart).previousClose);
+    const bool isShownAlone = ! isShowingLiveDay();
+    if (isShownAlone)
+    {
+        previousClose = IMinStock::to_minhead (chart).previousClose;
+        reportWhetherEmpty (days[date].empty());
+    }
     refreshShownDays();
-}
-
-// Prepares the chart for a past day that it shows alone.
-void Min_Data::onlyDayArrived (const Minutes& minutes, double closeOfDayBefore)
-{
-    previousClose = closeOfDayBefore;
-    reportWhetherEmpty (minutes.empty());
 }
 
 // The trading days that the chart is to show beside the live day. The newest day comes first.
@@ -229,7 +225,7 @@ std::vector<int> Min_Data::getEarlierDates() const
 }
 
 // How many of the wanted days the exchange has. Until it has said so, all of them count.
-int Min_Data::getAvailableDays() const { return datesWithMinutes.empty() ? choice.numDays : (int) getEarlierDates().size() + 1; }
+int Min_Data::countDaysToShow() const { return datesWithMinutes.empty() ? choice.numDays : (int) getEarlierDates().size() + 1; }
 
 // Updates the chart after a change of its days or their minutes.
 void Min_Data::refreshShownDays()
@@ -270,17 +266,14 @@ void Min_Data::updateRange()
 
 bool Min_Data::isMainIndex() const { return std::ranges::find (mainIndices, info.code) != mainIndices.end(); }
 
-// The minute at this time, or the last minute before it on the same day. Null: no day on show has this time.
+// The minute to which this time belongs, or the latest one if that is wanted. Null: no day on show has this time.
 const v1::HisQuote* Min_Data::getRecordAt (int64_t time) const
 {
-    if (time == latestMinute)
+    if (isLatestWanted (time))
         return getLatestRecord();
     for (const auto& [date, minutes] : getShownDays())
-    {
-        const bool isOfThisDay = ! minutes.empty() && time >= minutes.front().time && time <= minutes.back().time;
-        if (isOfThisDay)
+        if (isWithin (minutes, time))
             return &*std::prev (std::ranges::upper_bound (minutes, time, {}, &v1::HisQuote::time));
-    }
     return nullptr;
 }
 

@@ -10,6 +10,7 @@
 #include "minute/ValueRanges.h"
 
 constexpr int64_t latestMinute = -1;                                             // in place of a time
+constexpr bool isLatestWanted (int64_t time) { return time == latestMinute; }
 
 class Min_Data
 {
@@ -36,7 +37,7 @@ public:
     juce::String getName() const { return juce::String (info.name); }
     const v1::ObjInfo& getInfo() const { return info; }
     int getNumDays() const { return choice.numDays; }                            // how many are wanted
-    int getAvailableDays() const;                                                // of the wanted ones; a young share has fewer
+    int countDaysToShow() const;                                                 // of the wanted ones; a young share has fewer
     bool isShowingLiveDay() const { return choice.isLiveDay(); }                 // or else a past day alone
     bool isMainIndex() const;
     int getDecimals() const { return info.decimals > 0 ? info.decimals : 2; }
@@ -75,9 +76,9 @@ private:
     void reportWhetherEmpty (bool isEmpty);
     void liveArrived (const norvek::GluedMinChart& chart);
     void pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status);
-    void onlyDayArrived (const Minutes& minutes, double closeOfDayBefore);
     void requestMissingDays();
     void requestDatesWithMinutes();
+    void requestDatesLater() { areDatesRequested = false; retry.schedule(); }
     void requestIfMissing (int date);
     std::vector<int> getEarlierDates() const;                                    // wanted beside the live day, newest first
     void refreshShownDays();

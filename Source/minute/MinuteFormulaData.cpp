@@ -99,12 +99,12 @@ int64_t MinFormulaData::getLatestTime() const
     return 0;
 }
 
-// The values of the indicator at this minute, or its latest values if the minute is still to come.
+// The values of the indicator at this minute, or its latest values if these are wanted or the minute is still to come.
 std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t minute) const
 {
     const auto latestTime = getLatestTime();
-    const bool wantsLatestValues = minute == latestMinute || minute > latestTime;
-    const auto knownMinute = wantsLatestValues ? latestTime : minute;
+    const bool isStillToCome = minute > latestTime;
+    const auto knownMinute = isLatestWanted (minute) || isStillToCome ? latestTime : minute;
     for (const auto& [date, day] : results)
         if (day.contains (knownMinute))
             return day.getValuesAt (knownMinute);

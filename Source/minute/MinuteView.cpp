@@ -265,7 +265,7 @@ void MinuteView::securityChanged()
 {
     showCrossHair (false);
     legend.setTitle (data.getName());
-    matchVolumeIndicator();
+    showVolumeOrAmount();
     showIndexTab();
     if (params.code != data.getCode())
         otherSecurityChosen();
@@ -318,7 +318,7 @@ void MinuteView::refreshChart()
 }
 
 // Indices have no volume, but an amount. So the upper indicator pane shows the amount of an index, and the volume of other securities.
-void MinuteView::matchVolumeIndicator()
+void MinuteView::showVolumeOrAmount()
 {
     if (subPanes.empty())
         return;
@@ -421,12 +421,12 @@ void MinuteView::restoreArchive (const juce::var& pageDefaults)
     restorePanes (readTexts (indicators["SubChart"]));
 }
 
-// Shows indicators below the price line, or else the volume. A small chart shows all that are given, and a large one only the last.
+// Shows indicators below the price line, or the volume if there are none. A chart with tabs for indicators shows only one at a time.
 void MinuteView::restorePanes (const juce::StringArray& names)
 {
     subPanes.clear();
     const auto indicators = findPaneIndicators (names);
-    if (isSmallChart)
+    if (indicatorTabs == nullptr)
         addUsablePanes (indicators);
     else if (! indicators.isEmpty())
         addSubPane (indicators.strings.getLast());
@@ -462,13 +462,13 @@ void MinuteView::refreshRights()
     resized();
 }
 
-// Another user has his own indicators, rights and watch lists.
+// Updates the chart for another user. A small chart keeps the indicators of its page, and a large one shows those of the user.
 void MinuteView::onLoginChanged()
 {
     if (! isSmallChart)
     {
         restoreArchive (pageSettings);
-        matchVolumeIndicator();
+        showVolumeOrAmount();
     }
     refreshRights();
     refreshMyStockButton();

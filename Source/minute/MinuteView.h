@@ -81,7 +81,7 @@ private:
     void otherSecurityChosen();
     void recordVisit();
     void showIndexTab();
-    void matchVolumeIndicator();                                                 // an index has no volume to show, but an amount
+    void showVolumeOrAmount();                                                   // an index has no volume to show, but an amount
     void refreshMyStockButton();
     void refreshRights();
     bool turnOnBreakthrough();
@@ -93,7 +93,7 @@ private:
     // Controls
     bool keyOfSecurityPressed (const juce::KeyPress& key);
     void showOverlayMenu (juce::Component& button) override;
-    void stepDays (int step) override { setDays (data.getAvailableDays() + step); }
+    void stepDays (int step) override { setDays (data.countDaysToShow() + step); }
     void toggleMyStock() override;
     void toggleBreakthrough() override;
     void stepSecurity (int step);

@@ -178,7 +178,7 @@ void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
     pricePane.showPrice (point.price);
 }
 
-// After the chart has changed, puts the cross-hair back to the mouse, or to the minute that it had.
+// After the chart has changed, puts the cross-hair back to its minute. While the axes show values, it stays on the price line or at the mouse.
 void MinuteView::refreshCrossHair()
 {
     const auto minute = timeAxis.getCursorTime();
@@ -265,7 +265,7 @@ void MinuteView::toggleBreakthrough()
     UsageRecords::getInstance()->recordStockOnShow ({ data.getCode(), data.getName() });
 }
 
-// Hides the marks of 分时冲关. In the usage records, its page ends together with all other open pages.
+// Hides the marks of 分时冲关, which the usage records count as a page.
 void MinuteView::turnOffBreakthrough()
 {
     wantsBreakthrough = false;
@@ -364,12 +364,14 @@ void MinuteView::showContextMenu()
     menu.showAsync ({}, *this, [] (MinuteView& self, int id) { self.menuItemChosen (id); });
 }
 
+// Offers charts of one to five days up to today, with a tick at the one on show.
 void MinuteView::fillDaysMenu (PopupMenu& menu) const
 {
+    int id = oneDay;
     for (int days = 1; days <= MinuteData::maxDays; ++days)
     {
-        const bool isOn = data.getAvailableDays() == days && data.isShowingLiveDay();
-        menu.addItemWithKey (oneDay + days - 1, juce::String::fromUTF8 (dayTexts[days - 1]), "Alt+" + juce::String (days), isOn);
+        const bool isOn = data.countDaysToShow() == days && data.isShowingLiveDay();
+        menu.addItemWithKey (id++, juce::String::fromUTF8 (dayTexts[days - 1]), "Alt+" + juce::String (days), isOn);
         if (days == 1)
             menu.addSeparator();
     }

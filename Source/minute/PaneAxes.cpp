@@ -58,7 +58,7 @@ static ValueRange toChanges (const ValueRange& prices, double previousClose)
     return { .max = prices.max / previousClose - 1, .min = prices.min / previousClose - 1 };
 }
 
-// Adjusts the axis so that all lines in the pane have room.
+// Adjusts the axis so that all lines in the pane have room. It shows prices as changes from the previous close.
 void MainPercentY::computeRange()
 {
     const double previousClose = data.getPreviousClose();

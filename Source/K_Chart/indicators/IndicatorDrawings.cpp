@@ -94,19 +94,19 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// Finds the two ends of a line: at the first two bars on show that meet its start or end condition. The end condition only counts after a start.
+// Finds the first two points on show at which a line starts or ends. Two starts in a row are connected, too.
 std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& line)
 {
     std::vector<juce::Point<float>> ends;
-    bool isAfterStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
+    bool hasStarted = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar && ends.size() < 2; ++bar)
     {
         const bool isStart = Canvas::isTrue (getCondition (line), bar);
-        if (isAfterStart && Canvas::isTrue (getEndCondition (line), bar))
+        if (hasStarted && Canvas::isTrue (getEndCondition (line), bar))
             addIfKnown (ends, canvas.getPoint (bar, getEndPrices (line)));
         else if (isStart)
             addIfKnown (ends, canvas.getPoint (bar, getPrices (line)));
-        isAfterStart = isAfterStart || isStart;
+        hasStarted = hasStarted || isStart;
     }
     return ends;
 }
@@ -366,7 +366,7 @@ void paintCandle (juce::Graphics& g, juce::Range<int> pixels, const CandleHeight
         g.fillRect (box);
 }
 
-// Draws candles from prices that a formula has computed, in the colours of the chart's own candles.
+// Draws candles from prices that a formula has computed. Each has the colour of the chart's own candle at the same place.
 void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& opens = drawing.series[0], &highs = drawing.series[1], &lows = drawing.series[2], &closes = drawing.series[3];
@@ -377,9 +377,9 @@ void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
         const auto low = canvas.getPoint (bar, lows), close = canvas.getPoint (bar, closes);
         if (! open.has_value() || ! high.has_value() || ! low.has_value() || ! close.has_value())
             return;
-        const bool isFalling = canvas.isFalling (bar);
-        g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
-        paintCandle (g, canvas.getPixels (bar), { open->y, high->y, low->y, close->y }, canvas.candleStyles.isOutlined (isFalling));
+        const bool isChartCandleFalling = canvas.isFalling (bar);
+        g.setColour (getSkinColour (isChartCandleFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
+        paintCandle (g, canvas.getPixels (bar), { open->y, high->y, low->y, close->y }, canvas.candleStyles.isOutlined (isChartCandleFalling));
     });
 }
 

@@ -33,17 +33,16 @@ template <typename Test> DayValues testValues (DayValues values, Test test)
 
 DayValues replaceByZeros (DayValues values) { std::ranges::fill (values.values, 0.0); return values; }
 
-// Draws a stick from zero to each value that passes the test. A formula may draw several kinds of sticks, which are counted from 0.
-template <typename Test> void showAsSticks (const CResults& outputs, size_t kindOfSticks, const DayValues& values, Test test)
+// Draws a stick from zero to each value that passes the test. The formula's drawing with this index shows them.
+template <typename Test> void showAsSticks (const CResults& outputs, size_t indexOfDrawing, const DayValues& values, Test test)
 {
     const auto drawings = findDrawings (outputs);
-    if (kindOfSticks >= drawings.size())
+    if (indexOfDrawing >= drawings.size())
         return;
-    auto& sticks = *drawings[kindOfSticks];
-    auto& isStickDrawn = sticks.series[conditionArgument], &ends = sticks.series[priceArgument], &otherEnds = sticks.series[otherPriceArgument];
-    testValues (values, test).writeTo (isStickDrawn);
-    values.writeTo (ends);
-    replaceByZeros (values).writeTo (otherEnds);
+    auto& sticks = *drawings[indexOfDrawing];
+    testValues (values, test).writeTo (sticks.series[conditionArgument]);
+    values.writeTo (sticks.series[priceArgument]);
+    replaceByZeros (values).writeTo (sticks.series[otherPriceArgument]);
 }
 
 // The values of the lines to which a formula gives this name.
@@ -144,12 +143,11 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
             removeUnknownSticks (*sticks, holdings);
         return ! holdings.empty();
     }
-    // Removes the sticks of days on which it isn't known how many shares were bought, and their ends, for which the axis would leave room.
+    // Removes the sticks of days on which it isn't known how many shares were bought. The axis then leaves no room for their ends.
     static void removeUnknownSticks (FormulaDraw& sticks, const std::vector<double>& holdings)
     {
-        auto& isStickDrawn = sticks.series[conditionArgument], &ends = sticks.series[otherPriceArgument];
-        replaceUnknownDays (isStickDrawn, holdings, /*false*/ 0);
-        replaceUnknownDays (ends, holdings, invalidValue);
+        replaceUnknownDays (sticks.series[conditionArgument], holdings, /*false*/ 0);
+        replaceUnknownDays (sticks.series[otherPriceArgument], holdings, invalidValue);
     }
     // Replaces the values of days on which it isn't known how many shares were bought.
     static void replaceUnknownDays (CDataArray& series, const std::vector<double>& holdings, double replacement)

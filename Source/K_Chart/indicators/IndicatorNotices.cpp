@@ -33,10 +33,10 @@ juce::String complainAboutPeriod()   { return "本指标不适用于当前周期
 juce::String complainAboutSecurity() { return "本指标不适用于当前品种"_s; }
 
 // If neither the period nor the security is right, the user reads only one of the complaints.
-juce::String chooseComplaint (const CFormula& formula) { return formula.onMainChart ? complainAboutPeriod() : complainAboutSecurity(); }
+juce::String complainAboutEither (const CFormula& formula) { return formula.onMainChart ? complainAboutPeriod() : complainAboutSecurity(); }
 }
 
-// The notice that an indicator isn't made for the period or the security in the chart. Empty: it is.
+// The notice that an indicator can't be used for the period or the security in the chart. Empty: it can.
 juce::String getMisfitNotice (const CFormula_Data& data)
 {
     const auto& security = data.getBars().getSecurity();
@@ -45,12 +45,14 @@ juce::String getMisfitNotice (const CFormula_Data& data)
         return {};
     const bool isPeriodRight = suitsPeriod (*rule, data.getBars().getPeriod()), isSecurityRight = suitsSecurity (*rule, security);
     if (! isPeriodRight && ! isSecurityRight)
-        return chooseComplaint (*data.getFormula());
+        return complainAboutEither (*data.getFormula());
     if (! isPeriodRight)
         return complainAboutPeriod();
     if (! isSecurityRight)
         return complainAboutSecurity();
-    return lacksStockConnect (*rule, security) ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
+    if (lacksStockConnect (*rule, security))
+        return "本指标不适用于非沪股通（深股通）成分股"_s;
+    return {};
 }
 
 // What the user reads in place of an indicator's lines: it doesn't suit the chart, or has no figures. Empty: the lines are shown.

@@ -126,14 +126,14 @@ private:
             refuse (typed);
     }
 
-    // Replaces a text that can't become a valid number, and tells the user why. Too large a number gives way to the default value.
-    void refuse (const TypedNumber& typed)
+    // Corrects a text that can't become a valid number, and tells the user why.
+    void refuse (const TypedNumber& correction)
     {
-        editor.setText (typed.replacement, false);
-        if (typed.replacement.isNotEmpty())
-            onChange (typed.value);
+        editor.setText (correction.replacement, false);
+        if (correction.replacement.isNotEmpty())
+            onChange (correction.value);
         // The message waits for an answer. So it opens only when the key that was typed has been handled.
-        juce::MessageManager::callAsync ([text = typed.complaint] { showPrompt (text); });
+        juce::MessageManager::callAsync ([text = correction.complaint] { showPrompt (text); });
     }
 
     // The user clicked on one of the arrows: the number becomes greater or less by 1.

@@ -58,7 +58,8 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
 }
 
 // The next bar, or the same one if the next isn't on show.
-int getNextBar (const IndicatorCanvas& canvas, int bar) { return std::min (bar + 1, canvas.lastBar); }
+int getNextBarIfOnShow (const IndicatorCanvas& canvas, int bar) { return std::min (bar + 1, canvas.lastBar); }
+float getXOfNextBar (const IndicatorCanvas& canvas, int bar)    { return canvas.getX (bar) + canvas.slots.getStep(); }
 
 // Adds a small triangle that points from the left at the price at which a trading system buys or sells after a signal.
 void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, const TradeRule& rule, int barOfSignal)
@@ -67,8 +68,8 @@ void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, const Tr
     float x = canvas.getX (barOfSignal);
     if (rule.isAtNextBar)
     {
-        barOfTrade = getNextBar (canvas, barOfSignal);
-        x += canvas.slots.getStep();
+        barOfTrade = getNextBarIfOnShow (canvas, barOfSignal);
+        x = getXOfNextBar (canvas, barOfSignal);
     }
     const double price = getPrice (getCandle (canvas, barOfTrade), rule.priceKind);
     const juce::Point<float> tip (x, canvas.getY (price));

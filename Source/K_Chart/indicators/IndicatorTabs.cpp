@@ -50,6 +50,8 @@ bool isKLineIndicator (const std::string& name)
     return CFormulaMgr::getInstance()->getFormula (name) != nullptr && ! CFormulaMgr::isMinuteChartFormula (name);
 }
 
+bool isButtonForFilms (const juce::String& text)          { return text == "指标视频"_s; }
+bool isButtonToChooseIndicator (const juce::String& text) { return text == "更多指标"_s || text == "设置常用"_s; }
 bool isGroup (const std::string& name) { return CFormulaMgr::getInstance()->hasGroup (name); }
 
 juce::Path makeOutline (std::initializer_list<juce::Point<float>> corners)
@@ -72,7 +74,7 @@ juce::StringArray keepThoseOfAccount (juce::StringArray names)
 // Adds the indicators or groups that the user got as a gift, if they are of the wanted type.
 juce::StringArray addGifts (juce::StringArray names, bool (*isOfWantedType) (const std::string& name))
 {
-    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())
+    for (const auto& gift : Function_Mgr::getInstance()->collectGifts())
         if (isOfWantedType (gift.name.toStdString()))
             names.addIfNotAlreadyThere (gift.name, /*ignoreCase*/ true);
     return names;
@@ -105,15 +107,15 @@ public:
     const int width;
     bool isLast = false;
 
-    // Gives the tab a sloping right edge. Unless the tab is chosen, its lower right corner is cut off.
+    // Gives the tab a right edge that slopes down to the corner, or only to the middle if the tab isn't chosen.
     void resized() override
     {
         const auto area = getLocalBounds().toFloat();
         const auto topLeft = area.getTopLeft(), topRight = area.getTopRight().translated (-slopeWidth, 0);
         const auto bottomLeft = area.getBottomLeft(), bottomRight = area.getBottomRight();
-        const juce::Point<float> bottomOfCut (area.getRight() - cutWidth, area.getBottom()), topOfCut = bottomOfCut.withY (area.getCentreY());
+        const juce::Point<float> middleRight (area.getRight() - cutWidth, area.getCentreY()), belowMiddleRight = middleRight.withY (area.getBottom());
         outlineWhenChosen = makeOutline ({ topLeft, topRight, bottomRight, bottomLeft });
-        outline = makeOutline ({ topLeft, topRight, topOfCut, bottomOfCut, bottomLeft });
+        outline = makeOutline ({ topLeft, topRight, middleRight, belowMiddleRight, bottomLeft });
     }
     bool hitTest (int x, int y) override { return getOutline().contains ((float) x, (float) y); }
     void paintButton (juce::Graphics& g, bool isMouseOver, bool) override
@@ -141,7 +143,7 @@ CK_FormulaTools::CK_FormulaTools()
     addTab (Kind::defaults, "默认"_s);
     addTab (Kind::common, "常用"_s);
     if (! CFormulaMgr::getInstance()->getListedFormulas().empty())
-        addTab (Kind::house, "秋泽特色"_s);
+        addTab (Kind::special, "秋泽特色"_s);
     if (! getGroups().isEmpty())
         addTab (Kind::groups, "组合"_s);
     tabs.back()->isLast = true;
@@ -152,12 +154,12 @@ CK_FormulaTools::CK_FormulaTools()
 
 CK_FormulaTools::~CK_FormulaTools() = default;
 
-// Notices when the user may use other indicators than before, or another user signs in.
+// From now on, the tabs follow what the user may use, also after another user has signed in.
 void CK_FormulaTools::followRights()
 {
     knownRights = listRights();
-    userChanged = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { knownRights.clear(); });
-    rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { rightsRead(); });
+    userSubscription = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { knownRights.clear(); });
+    rightsSubscription = Function_Mgr::getInstance()->subscribeToNewRights ([this] { rightsRead(); });
 }
 
 // Shows the indicators that the user may use. If these have changed while he was signed in, opens the tab with restricted indicators.
@@ -230,14 +232,13 @@ void CK_FormulaTools::refreshTabs()
         showEntriesOfActiveTab();
 }
 
-// The names of the indicators, or groups of indicators, that a tab offers to the user.
+// The names of the indicators or groups that a tab offers: those of the user's account, and those that he got as a gift.
 juce::StringArray CK_FormulaTools::listEntries (Kind kind)
 {
-    const auto* store = CFormulaMgr::getInstance();
     if (kind == Kind::common)
-        return keepThoseOfAccount (getNames (store->collectCommonFormulas()));
-    if (kind == Kind::house)
-        return addGifts (keepThoseOfAccount (getNames (store->getListedFormulas())), isKLineIndicator);
+        return keepThoseOfAccount (getNames (CFormulaMgr::getInstance()->collectCommonFormulas()));
+    if (kind == Kind::special)
+        return addGifts (keepThoseOfAccount (getNames (CFormulaMgr::getInstance()->getListedFormulas())), isKLineIndicator);
     if (kind == Kind::groups)
         return addGifts (keepThoseOfAccount (getGroups()), isGroup);
     return defaultIndicators;
@@ -297,12 +298,12 @@ void CK_FormulaTools::showFilmsOfGroup()
     getFeatureWindows().showUsageFilms (names);
 }
 
-// The user clicked on an indicator, on a group, or on the button behind them: films (指标视频), more indicators (更多指标), common ones (设置常用).
+// Shows the indicator or the group on which the user clicked, or opens what a button beside them offers.
 void CK_FormulaTools::btnContentClicked (const juce::String& clickedText)
 {
-    if (clickedText == "指标视频"_s)
+    if (isButtonForFilms (clickedText))
         return showFilmsOfGroup();
-    if (clickedText == "更多指标"_s || clickedText == "设置常用"_s)
+    if (isButtonToChooseIndicator (clickedText))
         listener->chooseIndicator();
     else if (getGroups().contains (clickedText))
         listener->groupChosen (clickedText);

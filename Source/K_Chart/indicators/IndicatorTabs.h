@@ -32,7 +32,7 @@ public:
 
 private:
     class TrapezoidBtn;
-    enum class Kind { defaults, common, house, groups };             // house: the indicators of this program's maker
+    enum class Kind { defaults, common, special, groups };           // special: the indicators of this program's maker
 
     void addTab (Kind kind, const juce::String& text);
     TrapezoidBtn* getActiveTab() const;
@@ -48,5 +48,5 @@ private:
     std::vector<std::unique_ptr<TrapezoidBtn>> tabs;
     BtnContent content;
     juce::StringArray knownRights;
-    CallbackHandle userChanged, rightsChanged;
+    CallbackHandle userSubscription, rightsSubscription;
 };

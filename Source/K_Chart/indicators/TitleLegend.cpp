@@ -122,15 +122,15 @@ void Title_Legend::writeNames()
         otherSecurityTexts.push_back (makeLegendText (text, findColour (colourId)));
 }
 
-// Places, from left to right: the security and its period, the titles of formulas, the indicator's values, the names of other securities.
+// Places the titles of formulas behind the names of the security and its period, and a button at the right edge.
 void Title_Legend::resized()
 {
     writeNames();
     auto area = getLocalBounds().withTrimmedLeft (leftMargin);
     const int buttonWidth = learnButton.isVisible() ? learnButton.getPreferredWidth() : 0;
     learnButton.setBounds (area.removeFromRight (buttonWidth).withTrimmedTop (topOfButton));
-    for (const auto& text : captionTexts)
-        area.removeFromLeft (text.widthWithGap);
+    for (const auto& name : captionTexts)
+        area.removeFromLeft (name.widthWithGap);
     for (auto& [type, title] : titles)
     {
         const auto text = title.label.getText();

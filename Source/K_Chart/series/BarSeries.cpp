@@ -55,10 +55,10 @@ void CK_Data::reset()
     isWaitingForEarlier = false;
     earlierBarsExist = true;
     earliestNeededTime = std::numeric_limits<int64_t>::max();
-    cancelMove();
+    cancelPendingScroll();
     bars.clear();
     cancelReloading();
-    zoom.clearWindows();
+    zoom.forgetWindowsToReturnTo();
     CGraphBasicData::reset();
     findPriceRange();
 }
@@ -71,10 +71,9 @@ bool CK_Data::subscribe (int barCount)
         return false;
     setBarCount (barCount);
     const LabelExK codeAndPeriod { code.toStdString(), period };
-    live = std::make_unique<LiveObject<IKStock>> (codeAndPeriod, [this] (const auto& answer) { newestBarsArrived (answer); },
+    live = std::make_unique<LiveObject<IKStock>> (codeAndPeriod, [this] (const auto& answer) { addNewestBars (answer); },
                                                   [this] { subscriptionFailed(); });
-    const auto preloadedBars = CK_HistoryDataMgr::getInstance()->takePreloaded (codeAndPeriod);
-    newestBarsArrived (preloadedBars);
+    addNewestBars (CK_HistoryDataMgr::getInstance()->takePreloaded (codeAndPeriod));
     return live->isKnownToLibrary();
 }
 
@@ -94,19 +93,21 @@ HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
 }
 
 // Adds the newest bars to the chart. If they don't fit to its other bars, all are loaded again.
-void CK_Data::newestBarsArrived (const norvek::GluedK& answer)
+void CK_Data::addNewestBars (const norvek::GluedK& answer)
 {
     const auto newest = convert (answer);
     if (newest.empty())
         return;
-    if (! isReloading() && bars.areContinuedBy (newest, period))
+    if (isReloading())
+        continueReloading (newest);
+    else if (bars.areContinuedBy (newest, period))
         changeBars ([&] { bars.addNewest (newest, period); });
     else
-        reloadBars (newest);
+        startReloading (newest);
 }
 
 // Adds the newest bars to the reloaded ones, and asks for earlier bars. If the newest don't fit to the others, reloading is cancelled.
-void CK_Data::reloadBars (const HeldBars::Bars& newest)
+void CK_Data::continueReloading (const HeldBars::Bars& newest)
 {
     if (! reloadedBars.areContinuedBy (newest, period))
         return cancelReloading();
@@ -122,7 +123,7 @@ void CK_Data::earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_ind
 {
     isWaitingForEarlier = false;
     if (hasRequestFailed (status))
-        return cancelMove();
+        return cancelPendingScroll();
     earlierBarsExist = status != Status::complete;
     if (isReloading())
         addToReloadedBars (convert (answer));
@@ -161,10 +162,10 @@ void CK_Data::addToReloadedBars (const HeldBars::Bars& earlier)
         showReloadedBars();
 }
 
-// Shows the reloaded bars in place of those that the chart had before.
+// Shows the reloaded bars in place of the former ones. If the user has been waiting for them, the chart scrolls or zooms out now.
 void CK_Data::showReloadedBars()
 {
-    zoom.clearWindows();
+    zoom.forgetWindowsToReturnTo();
     changeBars ([this] { bars = std::exchange (reloadedBars, {}); });
     if (isUserWaiting())
         scrollOrZoomOut();
@@ -239,7 +240,7 @@ bool CK_Data::scrollBy (int count)
 {
     if (bars.isEmpty())
         return false;
-    cancelMove();
+    cancelPendingScroll();
     return count > 0 ? scrollToNewer (count) : scrollToOlder (-count);
 }
 
@@ -284,7 +285,7 @@ bool CK_Data::zoomIn()
     auto window = shown;
     if (! zoom.zoomIn (window, bars.size()))
         return false;
-    cancelMove();
+    cancelPendingScroll();
     showBars (window, Event::rangeMoved);
     return true;
 }

@@ -63,9 +63,10 @@ public:
 private:
     HeldBars::Bars convert (const norvek::GluedK& answer) const;
     void subscriptionFailed();
-    void newestBarsArrived (const norvek::GluedK& answer);
+    void addNewestBars (const norvek::GluedK& answer);
     bool isReloading() const { return ! reloadedBars.isEmpty(); }
-    void reloadBars (const HeldBars::Bars& newest);
+    void startReloading (const HeldBars::Bars& newest) { reloadedBars.addNewest (newest, period); requestEarlierBars(); }
+    void continueReloading (const HeldBars::Bars& newest);
     void cancelReloading() { reloadedBars.clear(); }
     void keepSameBarsOnShow (int numAdded);
     void earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_indicator status);
@@ -85,7 +86,7 @@ private:
     void zoomOutWhenLoaded()             { moveWhenLoaded = [this] { showMoreBars (Event::barsChanged); }; }
     void scrollToLoadedBars (int distance);
     bool showMoreBars (Event event);
-    void cancelMove() { moveWhenLoaded = nullptr; }
+    void cancelPendingScroll() { moveWhenLoaded = nullptr; }
     bool isUserWaiting() const { return moveWhenLoaded != nullptr; }
     void scrollOrZoomOut();
     void showBars (const BarWindow& window, Event event);

@@ -255,7 +255,7 @@ void CExtend_Valuation::clear()
     industryRatios.clear();
 }
 
-// Reads the price-earnings ratio of each day. After an empty answer, the former ratios stay.
+// Reads a share's or an industry's ratio of price to earnings for each day. After an empty answer, the former ratios stay.
 void CExtend_Valuation::ratiosArrived (FiguresByDay& ratios, const juce::var& answer, const char* nameOfRatio)
 {
     FiguresByDay newRatios;

@@ -25,7 +25,7 @@ bool wasAdjusted (const v1::HisQuote& before, const v1::HisQuote& now)
 }
 }
 
-// Whether the newest bars can be added to these. If not, all bars must be loaded again.
+// Whether the newest bars fit to these: none are missing between them, and no past price has changed.
 bool HeldBars::areContinuedBy (const Bars& newest, int period) const
 {
     const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
@@ -34,8 +34,8 @@ bool HeldBars::areContinuedBy (const Bars& newest, int period) const
         return true;
     if (isNoneReplaced)
         return ! mayFollowGap (newest);
-    const bool isBarOfToday = newest.size() == 1 || std::next (firstReplaced) == bars.end();
-    return isBarOfToday || ! wasAdjusted (*firstReplaced, newest.front());
+    const bool isOnlyLastBarUpdated = newest.size() == 1 || std::next (firstReplaced) == bars.end();
+    return isOnlyLastBarUpdated || ! wasAdjusted (*firstReplaced, newest.front());
 }
 
 // Adds the newest bars. They replace those of the same days and all later ones.

@@ -28,7 +28,7 @@ void CCalc_MaxMinValue::addOrReplace (const ValueSeries& series)
         seriesOverCandles.push_back (scaleToCandles (series));
 }
 
-// Scales the prices of another security so that its line begins at the same height as the candles.
+// Scales the highest and the lowest price of another security, whose line begins at the same height as the candles.
 ValueSeries CCalc_MaxMinValue::scaleToCandles (ValueSeries series) const
 {
     series.maximum = series.maximum / series.firstClose * candles.firstClose;

@@ -61,7 +61,7 @@ int CalcKRang::nextStep (int count) const
 // Keeps the bars to which the user can return, after so many others were put in front of them.
 void CalcKRang::earlierBarsAdded (int count)
 {
-    for (auto& window : windowsBeforeMarking)
+    for (auto& window : windowsToReturnTo)
         window = window.movedBy (count);
 }
 
@@ -71,10 +71,10 @@ bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
     const int smallestStep = *steps.begin();
     if (window.size() <= smallestStep)
         return false;
-    const int count = previousStep (window.barCapacity);
-    const int first = findFirstBarForZoomIn (window, count, numLoaded);
-    showBarsFrom (window, first, count, numLoaded);
-    clearWindows();
+    const int newCapacity = previousStep (window.barCapacity);
+    const int first = findFirstBarForZoomIn (window, newCapacity, numLoaded);
+    showBarsFrom (window, first, newCapacity, numLoaded);
+    forgetWindowsToReturnTo();
     return true;
 }
 
@@ -84,7 +84,7 @@ bool CalcKRang::zoomOut (BarWindow& window, int numLoaded, int usualBarCount)
     const bool doAllFit = window.barCapacity > numLoaded, areWiderThanUsual = window.barCapacity < usualBarCount;
     if (doAllFit && ! areWiderThanUsual)
         return false;
-    if (windowsBeforeMarking.empty())
+    if (windowsToReturnTo.empty())
         showMoreBars (window, numLoaded);
     else
         leaveMarkedBars (window);
@@ -100,8 +100,8 @@ void CalcKRang::showMoreBars (BarWindow& window, int numLoaded) const
 // Shows the same bars as before the user zoomed to those that he had marked.
 void CalcKRang::leaveMarkedBars (BarWindow& window)
 {
-    const auto former = windowsBeforeMarking.back();
-    windowsBeforeMarking.pop_back();
+    const auto former = windowsToReturnTo.back();
+    windowsToReturnTo.pop_back();
     window.barCapacity = former.barCapacity;
     window.show (former.first, former.last);
 }
@@ -112,7 +112,7 @@ bool CalcKRang::zoomToMarkedBars (BarWindow& window, int firstMarked, int lastMa
     constexpr int fewestOnShow = 10;
     if (window.size() <= fewestOnShow)
         return false;
-    windowsBeforeMarking.push_back (window);
+    windowsToReturnTo.push_back (window);
     const int count = std::max (lastMarked - firstMarked + 1, fewestOnShow);
     const int wantedFirst = window.first + firstMarked, lastPossibleFirst = window.last - count + 1;
     const int newFirst = std::min (wantedFirst, lastPossibleFirst);

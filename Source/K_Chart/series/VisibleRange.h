@@ -24,10 +24,10 @@ class CalcKRang
 public:
     void addStep (int count) { steps.insert (count); }   // zooming then stops at this number of bars, too
     int nextStep (int count) const;
-    void clearWindows() { windowsBeforeMarking.clear(); }                        // zooming out then shows the next larger number of bars
+    void forgetWindowsToReturnTo() { windowsToReturnTo.clear(); }                // zooming out then shows the next larger number of bars
     void earlierBarsAdded (int count);
     // How many more bars must be loaded before the user can zoom out.
-    int countMissingBars (int barCapacity, int numLoaded) const { return windowsBeforeMarking.empty() ? nextStep (barCapacity) - numLoaded : 0; }
+    int countMissingBars (int barCapacity, int numLoaded) const { return windowsToReturnTo.empty() ? nextStep (barCapacity) - numLoaded : 0; }
 
     // Each changes the window. False: the window stays as it is.
     bool zoomIn (BarWindow& window, int numLoaded);
@@ -39,5 +39,5 @@ private:
     void leaveMarkedBars (BarWindow& window);
     int previousStep (int count) const { return *std::prev (steps.lower_bound (count)); }
     std::set<int> steps { 10, 20, 30, 50, 80, 130, 210, 340, 550, 890, 1440, 2330, 3770, 6100, 9870, 15970, 25840, 41810 };
-    std::vector<BarWindow> windowsBeforeMarking;         // from before the user zoomed to bars that he had marked
+    std::vector<BarWindow> windowsToReturnTo;            // from before the user zoomed to bars that he had marked
 };
