@@ -63,15 +63,15 @@ CFundFlowView::CFundFlowView (const PanelContext& context) : RankingView (contex
 
 bool CFundFlowView::isRankedByPeriod() const { return model->getRequest().sortField == inflowOfPeriodField; }
 
-// Ranks the list by the money that large investors put in during a period.
+// Ranks the list by the money that large investors put in during a period, as soon as the exchange has sent the amounts.
 void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
 {
     period = newPeriod;
     periodFlows.clear();
+    periodFlows.request (period, getTypeOfRows());
     setPeriodColumnVisible (true);
     rankBy (inflowOfPeriodField);
     scrollSidewaysToAmounts();
-    periodFlows.request (period, getTypeOfRows());
     updateVisibleRows();
 }
 
@@ -92,7 +92,7 @@ void CFundFlowView::clearPeriod()
 void CFundFlowView::showMembersOf (const juce::String& blockId)
 {
     searchResult.clear();
-    requestMissingAmounts();
+    requestMissingInflows();
     const bool areAmountsMissing = isRankedByPeriod() && ! periodFlows.isAnswered();
     if (areAmountsMissing)
         emptyUntilFiguresArrive (blockId);
@@ -104,9 +104,9 @@ void CFundFlowView::showMembersOf (const juce::String& blockId)
 void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& blockId)
 {
     searchResult = codes;
-    requestMissingAmounts();
-    prepareSortingOf (blockId);
-    setResultStocks (codes);
+    requestMissingInflows();
+    sortNewRowsAsIn (blockId);
+    setResultStocks (searchResult);
 }
 
 // Ranks the list by the amounts of the period, which have arrived. If it was empty until then, it is filled even without any amounts.
@@ -119,18 +119,17 @@ void CFundFlowView::amountsArrived()
     updateVisibleRows();
 }
 
-void CFundFlowView::showNewRanking() { resetToTop(); listInNewOrder(); scrollSidewaysToAmounts(); }
+void CFundFlowView::showNewRanking() { resetToTop(); listAgain(); scrollSidewaysToAmounts(); }
 
-// Lists the shares or sectors in the order that was chosen last. A list that was empty so far begins where the user left it.
-void CFundFlowView::listInNewOrder()
+// Lists the same shares or sectors again, because their order has changed.
+void CFundFlowView::listAgain()
 {
-    const auto& request = model->getRequest();
     if (isSearching())
         refreshResultStocks (searchResult);
     else if (model->getNumRows() > 0)
-        model->request (request);
+        model->request (model->getRequest());
     else if (isVisible())
-        showBlockAsUserLeftIt (juce::String (request.blockId));
+        showBlockAsUserLeftIt (juce::String (model->getRequest().blockId));
 }
 
 // A narrow list is scrolled sideways to the amounts by which it is ranked.
@@ -150,12 +149,12 @@ void CFundFlowView::sortByColumn (int columnId, bool descending)
     if (isByPeriod && ! periodFlows.hasAmounts())
         sortWhenAmountsArrive (descending);
     else if (isSearching())
-        CQuotationViewWithResult::sortByColumn (columnId, descending);
+        sortSearchResult (columnId, descending);
     else
-        CQuotationViewBase::sortByColumn (columnId, descending);
+        sortWholeBlock (columnId, descending);
 }
 
-void CFundFlowView::sortWhenAmountsArrive (bool descending) { sortNewRowsBy (inflowOfPeriodField, descending); requestMissingAmounts(); }
+void CFundFlowView::sortWhenAmountsArrive (bool descending) { sortNewRowsBy (inflowOfPeriodField, descending); requestMissingInflows(); }
 
 // Hides the column for the amounts of a period as long as the user hasn't chosen any days.
 void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)

@@ -59,14 +59,16 @@ private:
         return columnKey == inflowOfPeriodColumn ? periodFlows.findAmount (code) : std::nullopt;
     }
     bool isRankedByPeriod() const;
-    void requestMissingAmounts() { if (hasFailed()) periodFlows.retry(); }
+    void requestMissingInflows() { if (hasFailed()) periodFlows.retry(); }
     dvex::SecType getTypeOfRows() const { return getComponentName().contains ("_sectors") ? dvex::SecType::sectors : dvex::SecType::stocks; }
     void setPeriodColumnVisible (bool isVisible) { setStageColumnVisible (isVisible); }
     void rankBy (int field) { constexpr bool largestFirst = true; sortNewRowsBy (field, largestFirst); markSortColumn(); }
     void sortWhenAmountsArrive (bool descending);
+    void sortSearchResult (int columnId, bool descending) { CQuotationViewWithResult::sortByColumn (columnId, descending); }
+    void sortWholeBlock (int columnId, bool descending) { CQuotationViewBase::sortByColumn (columnId, descending); }
     void amountsArrived();
     void showNewRanking();
-    void listInNewOrder();
+    void listAgain();
     void scrollSidewaysToAmounts();                      // of the chosen days: the last column
 
     FlowPeriod period;

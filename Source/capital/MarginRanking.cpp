@@ -14,12 +14,13 @@ constexpr auto orderOfUpperList = "block_sort_id", orderOfLowerList = "stock_sor
 
 bool isAboutMarginTrading (const std::string& message) { return parsePush (message).path.contains ("LrclStockPool"); }
 
-// What to ask the exchange for in order to rank the members of a block. For a sector, it needs the list that contains the sector, too.
+// The request for the figures of all members of a block. If the block is a sector, the request also names the list of sectors that it is in.
 stMarginTradingType makeRequest (const juce::String& block)
 {
-    const auto listWithSector = sectorListOfBlock (block);
-    if (listWithSector.isNotEmpty())
-        return { .blockId = listWithSector, .memberBlock = block };
+    const auto listOfSectors = sectorListOfBlock (block);
+    const bool isSector = listOfSectors.isNotEmpty();
+    if (isSector)
+        return { .blockId = listOfSectors, .memberBlock = block };
     return { .blockId = block };
 }
 }
@@ -106,17 +107,16 @@ void CMarginTradingViewBase::clearFigures() { data.clear(); updateVisibleRows();
 
 void CMarginTradingViewBase::figuresArrived() { loading.stopLoading(); showRanking(); updateVisibleRows(); }
 
-// Empties the list and asks for the figures of a block. An animation says that they are on their way.
+// Empties the list and asks for the figures of a block. An animation shows while they are awaited.
 void CMarginTradingViewBase::showWhenFiguresArrive (const stMarginTradingType& wanted)
 {
-    const auto& block = wanted.getRankedBlock();
     data.request (wanted);
-    prepareSortingOf (block);
-    emptyUntilFiguresArrive (block);
-    if (block.isEmpty())
-        loading.stopLoading();
-    else
+    sortNewRowsAsIn (wanted.getRankedBlock());
+    emptyUntilFiguresArrive (wanted.getRankedBlock());
+    if (data.getQuestion().isWaiting())
         loading.startLoading();
+    else
+        loading.stopLoading();
 }
 
 // Ranks all members of a block, for instance all shares of a sector.

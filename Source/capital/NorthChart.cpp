@@ -112,12 +112,8 @@ private:
     {
         ScreenPoints line;
         for (const auto& [time, point] : chart.data.getPoints())
-        {
-            const double x = timeAxis.xOfTime (time);
-            const bool isOnAxis = x >= 0;
-            if (isOnAxis)
-                line.push_back ({ x - timeAxis.getLeftMargin(), valueAxis.yInsideFrame (getAmount (point, chart.line)) });
-        }
+            if (timeAxis.isOnShow (time))
+                line.push_back (timeAxis.pointInPane (time, valueAxis.yInsideFrame (getAmount (point, chart.line))));
         const juce::Colour red (0xfff86969), blue (0xff58acff);
         drawCurve (g, line, chart.data.channel.isShanghai ? red : blue);
     }

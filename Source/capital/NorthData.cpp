@@ -10,23 +10,23 @@
 
 namespace
 {
+using namespace northboundFunds;
 using NorthFeed = DataFeed<std::string, bool>;
+constexpr bool inShanghai = true, inShenzhen = false;
 
-// The changed amounts that the exchange sends about a channel. All panels share one subscription to them.
+// The news of what foreign investors have bought and sold today, in Shanghai or in Shenzhen.
 NorthFeed& getFeedOfAmounts (const NorthChannel& channel)
 {
-    using namespace northboundFunds;
-    static NorthFeed shanghai { [] (auto callback) { subscribeText (true, callback); }, [] { unsubscribeText (true); } };
-    static NorthFeed shenzhen { [] (auto callback) { subscribeText (false, callback); }, [] { unsubscribeText (false); } };
+    static NorthFeed shanghai { [] (auto callback) { subscribeText (inShanghai, callback); }, [] { unsubscribeText (inShanghai); } };
+    static NorthFeed shenzhen { [] (auto callback) { subscribeText (inShenzhen, callback); }, [] { unsubscribeText (inShenzhen); } };
     return channel.isShanghai ? shanghai : shenzhen;
 }
 
-// The new minutes of the chart that the exchange sends about a channel. All panels share one subscription to them.
+// The news of what foreign investors buy and sell each minute, in Shanghai or in Shenzhen.
 NorthFeed& getFeedOfMinutes (const NorthChannel& channel)
 {
-    using namespace northboundFunds;
-    static NorthFeed shanghai { [] (auto callback) { subscribeLine (true, callback); }, [] { unsubscribeLine (true); } };
-    static NorthFeed shenzhen { [] (auto callback) { subscribeLine (false, callback); }, [] { unsubscribeLine (false); } };
+    static NorthFeed shanghai { [] (auto callback) { subscribeLine (inShanghai, callback); }, [] { unsubscribeLine (inShanghai); } };
+    static NorthFeed shenzhen { [] (auto callback) { subscribeLine (inShenzhen, callback); }, [] { unsubscribeLine (inShenzhen); } };
     return channel.isShanghai ? shanghai : shenzhen;
 }
 
@@ -35,6 +35,8 @@ MarketCallback withoutChannel (JsonCallback callback)
 {
     return [callback] (const std::string& json, bool, dvex::getter_indicator status) { callback (json, {}, status); };
 }
+
+void askForAmounts (const NorthChannel& channel, JsonCallback callback) { getText (channel.isShanghai, withoutChannel (callback)); }
 
 // The content of a message that the exchange has sent by itself; void if the message reports a failure.
 juce::var contentOf (const std::string& json)
@@ -61,7 +63,7 @@ NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::fun
     auto& feed = getFeedOfAmounts (channel);
     changes = feed.subscribe ([this] (const std::string& message, bool /*isShanghai*/) { changeArrived (contentOf (message)); });
     reconnections = feed.resumed.subscribe ([this] { reload(); });
-    question.ask ([this] (JsonCallback callback) { northboundFunds::getText (channel.isShanghai, withoutChannel (callback)); });
+    question.ask ([this] (JsonCallback callback) { askForAmounts (channel, callback); });
 }
 
 void NorthAmountUpdates::changeArrived (const juce::var& newAmounts)
@@ -139,16 +141,15 @@ bool NorthChartData::addPoint (const juce::var& object)
     return true;
 }
 
-// True if the minute before the latest one is missing, although the stock exchange was open then.
+// True if minutes are missing before the latest one. A day begins at 9:30, and 13:01 is the first minute after the break at noon.
 bool NorthChartData::lacksMinutes() const
 {
     constexpr int startOfMorning = 930, startOfAfternoon = 1301, secondsPerMinute = 60;
     const auto latestMinute = points.rbegin()->first;
-    if (points.contains (latestMinute - secondsPerMinute))
-        return false;
-    const bool hasMorning = points.size() > 1;
-    const int firstMinute = hasMorning ? startOfAfternoon : startOfMorning;
-    return getBeijingTimeOfDay (latestMinute) != firstMinute;
+    const int timeOfDay = getBeijingTimeOfDay (latestMinute);
+    if (points.size() == 1)
+        return timeOfDay != startOfMorning;
+    return timeOfDay != startOfAfternoon && ! points.contains (latestMinute - secondsPerMinute);
 }
 
 // The chart shows one day. As soon as anything of a new day comes, the minutes of the day before go.

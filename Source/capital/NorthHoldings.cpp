@@ -9,13 +9,13 @@
 // A list of shares with what foreign investors hold of each.
 CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     : CQuotationViewBase (context),
-      holdingsQuestion ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { listShares(); }),
+      holdingsQuestion ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { holdingsFailed(); }),
       updateTimeQuestion ([this] (const juce::var& answer) { showUpdateTime (answer); })
 {
     showFailuresOf (holdingsQuestion);
     model->valueProvider = std::bind_front (&CNWardFund_TableView::fillCell, this);
     newHoldings = northboundUpdateFeed().subscribe ([this] (const std::string&, const std::string&) { askAgain(); });
-    resumptions = northboundUpdateFeed().resumed.subscribe ([this] { askAgain(); });
+    reconnections = northboundUpdateFeed().resumed.subscribe ([this] { askAgain(); });
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
     {
         holdings.clear();
@@ -61,6 +61,7 @@ void CNWardFund_TableView::askAgain()
     updateTimeQuestion.askAgain();
 }
 
+// The exchange has answered what foreign investors hold of each share. The table shows it.
 void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
 {
     if (! answer["data"].isArray())
@@ -68,16 +69,17 @@ void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
     holdings.clear();
     for (const auto& row : readElements (answer, "data"))
         holdings[readText (row, "stock_code").toStdString()] = row;
-    if (isListed)
+    if (areSharesListed)
         refreshProvidedValues();
     else
         listShares();
 }
 
-void CNWardFund_TableView::listShares()
+// If the exchange doesn't answer, the table lists the shares all the same.
+void CNWardFund_TableView::holdingsFailed()
 {
-    if (isListed)
-        return;
-    isListed = true;
-    showInitialList();
+    if (! areSharesListed)
+        listShares();
 }
+
+void CNWardFund_TableView::listShares() { areSharesListed = true; showInitialList(); }

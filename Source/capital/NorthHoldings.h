@@ -15,12 +15,13 @@ public:
 private:
     void askAgain();
     void holdingsArrived (const juce::var& answer);
+    void holdingsFailed();
     void listShares();
     void showUpdateTime (const juce::var& answer);
     bool fillCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const;
 
     std::unordered_map<std::string, juce::var> holdings; // rows of the answer by code
-    bool isListed = false;
+    bool areSharesListed = false;
     LibraryQuestion holdingsQuestion, updateTimeQuestion;
-    CallbackHandle newHoldings, resumptions, newDay;
+    CallbackHandle newHoldings, reconnections, newDay;
 };

@@ -214,7 +214,7 @@ NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (contex
 
 NorthCapital::~NorthCapital() = default;
 
-// Shows the amounts of the stock exchange that the settings name.
+// Shows what foreign investors buy and sell in Shanghai or in Shenzhen, as the settings say.
 void NorthCapital::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -223,11 +223,11 @@ void NorthCapital::applyLayoutParams (const juce::var& settings)
     const bool isShanghai = (int) settings["model"] == 0;
     channel = isShanghai ? shanghaiChannel : shenzhenChannel;
     amountUpdates = std::make_unique<NorthAmountUpdates> (*channel, [this] (const NorthAmounts& amounts) { detail->showAmounts (amounts); });
-    refreshChannel();
+    refreshNameAndCounts();
 }
 
 // Looks up the name and the number of shares of the channel. While the panel is on show, it gets the live counts of rising and falling shares.
-void NorthCapital::refreshChannel()
+void NorthCapital::refreshNameAndCounts()
 {
     if (! channel)
         return;
@@ -247,7 +247,7 @@ void NorthCapital::refreshChannel()
 // Before the first trade of a day there are no amounts to ask for.
 void NorthCapital::reloadData()
 {
-    refreshChannel();
+    refreshNameAndCounts();
     if (amountUpdates != nullptr && ! quote.isBeforeFirstTrade())
         amountUpdates->reload();
 }

@@ -20,13 +20,13 @@ public:
 
     void paint (juce::Graphics& g) override;
     void resized() override;
-    void visibilityChanged() override { refreshChannel(); }
+    void visibilityChanged() override { refreshNameAndCounts(); }
 
 private:
     class NorthCapitalDetail;
 
     void quoteChanged() override { repaint(); }
-    void refreshChannel();
+    void refreshNameAndCounts();
 
     // From the top: the title, the amounts, and how many shares rise and fall.
     int getTitleHeight() const { return getHeight() / 5; }

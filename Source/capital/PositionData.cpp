@@ -47,9 +47,9 @@ int PositionScores::getCapitalSum() const
     return knownScores.empty() ? noScore : std::accumulate (knownScores.begin(), knownScores.end(), 0);
 }
 
-// Gets the exchange's advice on how much of one's capital to hold in shares: that of today with its reasons, and that of earlier days.
+// Asks the exchange for the scores on which it bases its advice to hold shares, and for the history of this advice.
 PositionData::PositionData()
-    : scoresQuestion ([this] (const juce::var& answer) { readToday (answer); }),
+    : scoresQuestion ([this] (const juce::var& answer) { readScores (answer); }),
       historyQuestion ([this] (const juce::var& answer) { readHistory (answer); })
 {
     newAdviceCallback = adviceFeed().subscribe ([this] (const std::string& json, const std::string& /*always empty*/) { readNewAdvice (json); });
@@ -103,8 +103,8 @@ bool PositionData::updateCategory (const juce::String& category, const juce::var
     return readCapitalScores (content, scores.capital);
 }
 
-// Takes today's advice and its reasons, which the exchange has sent.
-void PositionData::readToday (const juce::var& answer)
+// Takes the scores that the exchange has sent: today's advice, and the reasons for it.
+void PositionData::readScores (const juce::var& answer)
 {
     int numUpdated = 0;
     for (const auto* category : categories)

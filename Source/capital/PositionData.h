@@ -36,7 +36,7 @@ public:
     void reload();                                       // asks for what has not been answered
 
 private:
-    void readToday (const juce::var& answer);
+    void readScores (const juce::var& answer);
     void readHistory (const juce::var& answer);
     void readNewAdvice (const std::string& json);
     bool updateCategory (const juce::String& category, const juce::var& content);

@@ -191,8 +191,8 @@ void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 
     const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
     crossHair.setPosition (placeInCrossHair);
-    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));
     crossHairLabel.setPosition (placeInCrossHair);
+    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.

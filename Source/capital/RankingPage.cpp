@@ -17,7 +17,7 @@ constexpr int gapHeight = 20;                            // between the lists
 
 bool isSector (const juce::String& code) { return findSecurity (code).isIndex(); }             // sectors are quoted like indices
 bool hasSelection (const juce::var& listState) { return readText (listState, "Code").isNotEmpty(); }
-void setSelection (const juce::var& listState, const juce::String& code) { listState.getDynamicObject()->setProperty ("Code", code); }
+void setSelection (juce::var& listState, const juce::String& code) { listState.getDynamicObject()->setProperty ("Code", code); }
 }
 
 // A list of shares or sectors. Some columns show figures that quotes don't contain: each kind of list finds these figures itself.
@@ -52,7 +52,7 @@ void RankingView::sortNewRowsBy (int fieldId, bool descending)
 }
 
 // The library sorts only whole blocks. So what the list picks from this block is sorted like all shares, or like all sectors of their kind.
-void RankingView::prepareSortingOf (const juce::String& blockId)
+void RankingView::sortNewRowsAsIn (const juce::String& blockId)
 {
     setBlockToSortLike (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
 }
@@ -121,20 +121,21 @@ void RankingPage::rememberListInUse()
         isSectorListInUse = getSectorList().hasKeyboardFocus (true);
 }
 
-// Shows the lists of the tab that the user has clicked. If the tab has a list of sectors, his keys are for this list then.
+// Shows the lists of the tab that the user has clicked. His keys are for the upper list then.
 void RankingPage::tabChanged (const TabEvent& tab)
 {
     const auto blockOfTab = blockIdOfListKey (tab.id);
     if (blockOfTab.isEmpty())
         return;
-    if (! isCompletelyShown (blockOfTab))
+    if (! isAlreadyShown (blockOfTab))
         showTab (blockOfTab);
-    isSectorListInUse = true;
-    if (hasKeyboardFocus (true))
-        focusListInUse();
+    useUpperList();
 }
 
-bool RankingPage::isCompletelyShown (const juce::String& block) const { return block == currentBlock && ! isSearching() && ! hasListFailed(); }
+// The user's keys are for the sectors, or for the shares where no sectors are listed.
+void RankingPage::useUpperList() { isSectorListInUse = true; if (hasKeyboardFocus (true)) focusListInUse(); }
+
+bool RankingPage::isAlreadyShown (const juce::String& block) const { return block == currentBlock && ! isSearching() && ! hasListFailed(); }
 bool RankingPage::hasListFailed() const { return getShareList().hasFailed() || (tabHasSectors() && getSectorList().hasFailed()); }
 void RankingPage::focusListInUse() { findInnermostMainPanel().grabKeyboardFocus(); }
 
@@ -167,11 +168,10 @@ juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 // The state of the list of sectors. If the user has selected only a share, the sector of this share counts as selected.
 juce::var RankingPage::getStateOfSectors() const
 {
-    const auto state = getSectorList().getListState();
+    auto state = getSectorList().getListState();
     const bool isOnlyShareSelected = hasSelection (getShareList().getListState()) && ! hasSelection (state);
-    const auto sectorOfShare = getSectorList().getStockCode();
     if (isOnlyShareSelected)
-        setSelection (state, sectorOfShare);
+        setSelection (state, getSectorOfListedShares());
     return state;
 }
 
@@ -227,18 +227,17 @@ void RankingPage::search (const juce::String& code, SearchIn scope)
         showFoundShare (code.toStdString());
 }
 
-// Shows a sector that the user has searched for, on the tab that lists it.
+// Shows a sector that the user has searched for, on the tab whose block contains it.
 void RankingPage::showFoundSector (const juce::String& sector, SearchIn scope)
 {
-    const auto tabOfSector = sectorListOfBlock (sector);
-    const bool isOnOtherTab = tabOfSector != currentBlock;
-    const bool mayOpenOtherTab = scope == SearchIn::allTabs;
-    if (tabOfSector.isEmpty() || (isOnOtherTab && ! mayOpenOtherTab))
+    const auto blockOfTab = sectorListOfBlock (sector);
+    const bool isOnOtherTab = blockOfTab != currentBlock;
+    if (blockOfTab.isEmpty() || (isOnOtherTab && scope == SearchIn::currentTab))
         return showLists (Lists::none);
     if (isOnOtherTab)
-        selectTab (tabOfSector);
+        selectTab (blockOfTab);
     prepareForSectors();
-    getSectorList().showFound ({ sector.toStdString() }, tabOfSector);
+    getSectorList().showFound ({ sector.toStdString() }, blockOfTab);
 }
 
 // Shows this share, and above it those sectors of the current tab to which the share belongs.

@@ -1,5 +1,4 @@
-// Pages that rank shares, or sectors with the shares of the chosen one, and find a share or sector in them. They differ in
-// where their figures come from, and in the row at their top.
+// Pages that rank shares, or sectors with the shares of the chosen one, and find a share or sector in them.
 #pragma once
 
 #include <dvex/lookups.h>
@@ -29,7 +28,7 @@ protected:
     virtual std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const = 0;        // that no quote contains
     void emptyUntilFiguresArrive (const juce::String& blockId);
     void sortNewRowsBy (int fieldId, bool descending);
-    void prepareSortingOf (const juce::String& blockId);
+    void sortNewRowsAsIn (const juce::String& blockId);
     bool isSearching() const { return ! searchResult.empty(); }
 
     std::vector<std::string> searchResult;               // empty: all members of a block are listed
@@ -73,11 +72,13 @@ private:
     void makeListIn (InnerPanel& panel, const juce::String& listName, int columnSet, const juce::var& pageSettings);
     BaseComponent* getMainInnerPanel() const override;   // the list in use
     void showLists (Lists lists);
+    juce::String getSectorOfListedShares() const { return getSectorList().getStockCode(); }
     void showAllSectors();
     void prepareForSectors();
     void showAllShares();
-    bool isCompletelyShown (const juce::String& block) const;
+    bool isAlreadyShown (const juce::String& block) const;
     bool hasListFailed() const;
+    void useUpperList();
     void focusListInUse();
     void rememberListInUse();
     void sectorSelected (const juce::String& sector);

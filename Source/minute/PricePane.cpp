@@ -61,16 +61,16 @@ void MainBlock::relayout()
     layoutLines();
 }
 
-// Adjusts both axes so that all lines in the pane have room.
+// Adjusts the axis of percentages so that all prices in the pane have room, and the axis of prices to the same range.
 void MainBlock::applyRanges()
 {
-    auto& ranges = percentAxis.rangesOfLines;
-    ranges.clearRanges();
+    auto& priceRanges = percentAxis.rangesOfLines;
+    priceRanges.clearRanges();
     for (const auto& line : formulaLines)
         if (line->showsPrices())
-            ranges.setRange (line->getName(), line->getRange(), data.getPreviousClose());
+            priceRanges.setRange (line->getName(), line->getRange(), data.getPreviousClose());
     for (const auto& overlay : overlays)
-        ranges.setRange (overlay->getCode(), overlay->getRange (timeAxis), overlay->getPreviousClose());
+        priceRanges.setRange (overlay->getCode(), overlay->getRange (timeAxis), overlay->getPreviousClose());
     percentAxis.computeRange();
     priceAxis.computeRange();
 }

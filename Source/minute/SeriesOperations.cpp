@@ -17,7 +17,7 @@ bool isTrue (double value)         { return value > leastTrue; }
 bool isUnlimited (double period)   { return period == 0; }
 
 // The values from the first to the last of these bars.
-std::span<const double> valuesBetween (const Series& x, size_t first, size_t last) { return std::span (x).subspan (first, last + 1 - first); }
+std::span<const double> valuesFromTo (const Series& x, size_t first, size_t last) { return std::span (x).subspan (first, last + 1 - first); }
 
 // Computes each result from the bar's own value.
 template <typename Function> Series eachValue (const Series& x, Function function)
@@ -56,7 +56,7 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     const auto first = firstValidIndex (x);
     for (size_t i = first; i < x.size(); ++i)
     {
-        const auto valuesSoFar = valuesBetween (x, first, i);
+        const auto valuesSoFar = valuesFromTo (x, first, i);
         const size_t length = period > 0 ? (size_t) period : valuesSoFar.size();
         if (length <= valuesSoFar.size())
             result[i] = function (valuesSoFar.last (length));
@@ -64,13 +64,13 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     return result;
 }
 
-// The latest values up to this bar, as many as its period says. Bars before the first period don't count.
+// The latest values up to this bar, as many as its period says. Without a period, this is only the bar's own value.
 std::span<const double> valuesOfPeriod (const Series& x, const Series& periods, size_t bar)
 {
     const bool hasPeriod = periods[bar] >= 1;
     if (! hasPeriod)
-        return valuesBetween (x, bar, bar);
-    const auto valuesSinceFirstPeriod = valuesBetween (x, firstValidIndex (periods), bar);
+        return std::span (x).subspan (bar, 1);
+    const auto valuesSinceFirstPeriod = valuesFromTo (x, firstValidIndex (periods), bar);
     return valuesSinceFirstPeriod.last (std::min ((size_t) periods[bar], valuesSinceFirstPeriod.size()));
 }
 
@@ -87,6 +87,9 @@ template <typename Function> Series eachPeriod (const Series& x, const Series& p
 }
 
 double averageOf (std::span<const double> values) { return std::accumulate (values.begin(), values.end(), 0.0) / (double) values.size(); }
+
+// The average of the values. If only a rounding error tells it from the newest value, it is exactly this value.
+double preciseAverageOf (std::span<const double> values) { return removeRoundingError (averageOf (values), values.back()); }
 
 // How far the values are from their average: the squares of all distances, added up.
 double sumOfSquaredDistances (std::span<const double> values)
@@ -135,13 +138,7 @@ Series seriesRef (const Series& x, int bars)
 }
 
 // The average of the latest values, as many as the period says. A period of 0 means all values so far.
-Series seriesMA (const Series& x, int period)
-{
-    return eachWindow (x, period, [] (std::span<const double> values)
-    {
-        return removeRoundingError (averageOf (values), values.back());          // equal values have exactly themselves as their average
-    });
-}
+Series seriesMA (const Series& x, int period) { return eachWindow (x, period, preciseAverageOf); }
 
 // An average made of the one before it and the new value, whose weight is 2 / (period + 1).
 Series seriesEMA (const Series& x, int period)
@@ -178,7 +175,7 @@ Series seriesStd (const Series& x, const Series& periods)
     const auto first = std::max (firstValidIndex (x), firstValidIndex (periods));
     for (size_t i = first; i < x.size(); ++i)
     {
-        const auto valuesSoFar = valuesBetween (x, first, i);
+        const auto valuesSoFar = valuesFromTo (x, first, i);
         const auto period = (size_t) std::max (0.0, periods[i]);
         if (period >= 2 && period <= valuesSoFar.size())
             result[i] = std::sqrt (sumOfSquaredDistances (valuesSoFar.last (period)) / (double) (period - 1));

@@ -40,19 +40,18 @@ void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
     const int endOfShownRows = getEnd();
     rowsPerPage = std::max (0, numRowsThatFit);
+    firstRow = std::max (0, endOfShownRows - rowsPerPage);
     isOnLastPage = endOfShownRows == listLength;
-    if (! isOnLastPage)
-        firstRow = std::max (0, endOfShownRows - rowsPerPage);
 }
 
 // Goes on showing the same rows after the list has changed, or else shows the last page.
-void ShownRows::listChanged (int newLength, int newFirstRow)
+void ShownRows::listChanged (int newLength, int newPlaceOfFirstRow)
 {
-    const bool hasNewRows = newLength > listLength, areShownRowsGone = newFirstRow >= newLength;
+    const bool hasNewRows = newLength > listLength;
     listLength = newLength;
-    firstRow = newFirstRow;
-    const bool bringsRowsIntoView = hasNewRows && followsNewRows;
-    if (areShownRowsGone || bringsRowsIntoView || isTooLowForPaging())
+    firstRow = newPlaceOfFirstRow;
+    const bool areShownRowsGone = firstRow >= listLength;
+    if (areShownRowsGone || isPanelTooLowForPaging() || (hasNewRows && followsNewRows))
         isOnLastPage = true;
 }
 
@@ -67,14 +66,14 @@ bool ShownRows::pageUp()
     return true;
 }
 
-// Shows the next page. If the list ends there, the panel follows new rows from now on. Returns false if the last page is on show already.
+// Shows the next page. Returns false if the last page is on show already.
 bool ShownRows::pageDown()
 {
     if (isOnLastPage)
         return false;
     firstRow += rowsPerPage;
     isOnLastPage = firstRow >= getFirstRowOfLastPage();
-    followsNewRows = getEnd() == listLength;
+    followsNewRows = isLastRowOnShow();
     return true;
 }
 
@@ -91,15 +90,14 @@ void DayData::setCode (const juce::String& code)
 {
     if (code.isEmpty())
         return;
-    const bool isOtherSecurity = security.code != code.toStdString();
-    if (isOtherSecurity)
+    if (security.code != code.toStdString())
     {
         unsubscribe();
         clear();
         previousClose = 0;
     }
     security = getInfo (code);
-    subscribe (security.code);
+    subscribeUnlessDone (security.code);
 }
 
 void DayData::tellListener()
@@ -109,7 +107,7 @@ void DayData::tellListener()
 }
 
 // Asks the exchange for the security's trades, unless they come already.
-void CTick_Data::subscribe (const std::string& code)
+void CTick_Data::subscribeUnlessDone (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<ITick>> (code, [this] (const auto& message) { arrived (message); });
@@ -156,7 +154,7 @@ void CTick_Data::replacePeriod (const std::vector<v1::Tick>& newTrades)
 }
 
 // Asks the exchange for the volume traded at each price, unless it comes already.
-void CTickGraph_Data::subscribe (const std::string& code)
+void CTickGraph_Data::subscribeUnlessDone (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<IPriVol>> (code, [this] (const auto& message) { arrived (message); });
@@ -165,7 +163,7 @@ void CTickGraph_Data::subscribe (const std::string& code)
 void CTickGraph_Data::clear()
 {
     levels.clear();
-    dayVolume = maxVolume = 0;
+    dayVolume = largestVolumeSoFar = 0;
     shownRows.clear();
 }
 
@@ -223,13 +221,13 @@ void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
     shownRows.listChanged (levels, findPosition (firstShownPrice));
 }
 
-// Adds up the day's volume, and finds the largest volume that any price has had today.
+// Adds up the day's volume, and updates the largest volume that any price has had so far.
 void CTickGraph_Data::updateTotals()
 {
     dayVolume = 0;
     for (const auto& level : levels)
     {
         dayVolume += level.total;
-        maxVolume = std::max (maxVolume, level.total);
+        largestVolumeSoFar = std::max (largestVolumeSoFar, level.total);
     }
 }

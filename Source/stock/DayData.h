@@ -6,8 +6,7 @@
 #include "QZ_Common/LiveObject.h"
 #include "QZ_Common/Text.h"
 
-// Those rows of a growing list that a panel shows. At first the panel follows the end of the list: it always shows the last row, with
-// two empty rows below it where there is room. When the user has paged up, the panel goes on showing the same rows.
+// Those rows of a growing list that a panel shows: the last ones, or the same rows all the time after the user has paged up.
 class ShownRows
 {
 public:
@@ -22,9 +21,10 @@ public:
     int  getEnd() const;                                 // the row behind the last one on show
 
 private:
-    void listChanged (int newLength, int newFirstRow);   // where the first row on show stands now
+    void listChanged (int newLength, int newPlaceOfFirstRow);
     int getFirstRowOfLastPage() const;
-    bool isTooLowForPaging() const { return rowsPerPage < 3; }
+    bool isLastRowOnShow() const { return getEnd() == listLength; }
+    bool isPanelTooLowForPaging() const { return rowsPerPage < 3; }
 
     int rowsPerPage = 0, listLength = 0;
     int firstRow = 0;                                    // on show, unless the last page is
@@ -56,7 +56,7 @@ public:
     Listener* listener = nullptr;
 
 protected:
-    virtual void subscribe (const std::string& code) = 0;
+    virtual void subscribeUnlessDone (const std::string& code) = 0;
     virtual void unsubscribe() = 0;
     virtual void clear() = 0;                                    // the records and shownRows
     void tellListener();
@@ -76,7 +76,7 @@ public:
     void mergeTicks (const std::vector<v1::Tick>& batch);
 
 private:
-    void subscribe (const std::string& code) override;
+    void subscribeUnlessDone (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
     void clear() override;
     void arrived (const norvek::Ticks& message);
@@ -99,12 +99,12 @@ class CTickGraph_Data : public DayData
 public:
     const std::vector<PriceLevel>& getLevels() const { return levels; }
     double  getPercentOfDay (const PriceLevel& level) const;
-    int64_t getMaxVolume() const { return maxVolume; }   // the largest volume that any price has had today
+    int64_t getMaxVolume() const { return largestVolumeSoFar; }        // of any price, today
 
     void setPriceVolume (const std::vector<v1::stPriVol>& records);      // new prices, and known ones with new volumes
 
 private:
-    void subscribe (const std::string& code) override;
+    void subscribeUnlessDone (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
     void clear() override;
     void arrived (const norvek::PriceVolume& message);
@@ -114,6 +114,6 @@ private:
     void updateTotals();
 
     std::vector<PriceLevel> levels;
-    int64_t dayVolume = 0, maxVolume = 0;
+    int64_t dayVolume = 0, largestVolumeSoFar = 0;
     std::unique_ptr<LiveObject<IPriVol>> subscription;
 };

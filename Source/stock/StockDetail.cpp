@@ -30,6 +30,13 @@ juce::var withoutAnalysisOptions (const juce::var& openingOptions)
     return rest;
 }
 
+// The command as the view gets it: without options for the analysis panel.
+ComponentCommand makeCommandForView (const ComponentCommand& command)
+{
+    const auto options = command.get ("extend");
+    return options.isObject() ? ComponentCommand (command).set ("extend", withoutAnalysisOptions (options)) : command;
+}
+
 void passOn (const juce::String& command, BaseComponent* panel)
 {
     if (panel != nullptr)
@@ -41,7 +48,7 @@ bool needsLogin (const juce::String& viewName) { return viewName == "mult_period
 void askToSignIn() { requestLoginDialog ("周期共振"_s); }
 
 bool hasRightTo (const juce::String& functionId) { return Function_Mgr::getInstance()->checkPermission (functionId) != FunctionRight::notUsable; }
-auto openInstead (const juce::String& address) { return [address] (juce::String& usualAddress) { usualAddress = address; }; }
+auto withAddress (const juce::String& address) { return [address] (juce::String& usualAddress) { usualAddress = address; }; }
 
 // Returns the wanted view, or else 0, the first one. If the user must sign in for the wanted view, he is asked to.
 int chooseView (const juce::var& sidebarSettings, int wantedView)
@@ -86,15 +93,15 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     readCommonSettings (settings);
     analysisSettings = settings["analysis"];
-    const auto options = getStateToRestore();
-    currentRequest = { .options = options };
-    lastChartStates = options["Panels"];
-    restoreArchive (settings);
-    if (asksForAnalysisPanel (options))
+    const auto wantedState = getStateToRestore();
+    lastChartStates = wantedState["Panels"];
+    forNewPanels = { .options = wantedState };
+    restoreAnalysisPanel (settings);
+    if (asksForAnalysisPanel (wantedState))
         setAnalysisOpen (true);
-    const auto& firstView = options.isObject() ? options : settings["content"];
+    const auto& firstView = wantedState.isObject() ? wantedState : settings["content"];
     createSidebar (settings["siderBar"], readInt (firstView, "DetailType"));
-    currentRequest = {};
+    forNewPanels = {};
 }
 
 // Reads the settings that all panels have. They don't change which security the page shows, and from which list.
@@ -119,7 +126,7 @@ void Stock_Detail::createSidebar (const juce::var& settings, int wantedView)
 }
 
 // Opens the analysis panel if the user had it open last time. If he has never opened or closed it, the defaults decide.
-void Stock_Detail::restoreArchive (const juce::var& defaults)
+void Stock_Detail::restoreAnalysisPanel (const juce::var& defaults)
 {
     const auto savedState = UserSettings::getInstance()->getValue (archiveName);
     setAnalysisOpen (readBool (savedState.isVoid() ? defaults : savedState, "isExtended"));
@@ -151,39 +158,38 @@ bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String&
 void Stock_Detail::showAdvertisement (const juce::String& functionId)
 {
     const auto function = Function_Mgr::getInstance()->getFunction (functionId);
-    const bool hasAdvertisement = function.clickAction == ClickAction::address;
-    if (hasAdvertisement)
-        loadView ("advert_page", openInstead (function.addressOrPhone));
+    if (function.clickAction == ClickAction::address)
+        loadView ("advert_page", withAddress (function.addressOrPhone));
     else
         loadView ("no_permission");
 }
 
-// Opens a view of the security on show, or of the one that is asked for. If the view is a web page, changeAddress may give it another address.
+// Opens a view of the security on show, or of the one that was asked for.
 void Stock_Detail::loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress)
 {
     if (name.isEmpty())
         return;
     lastChartStates = getChartStates();
     params = getComponentParams();
-    if (currentRequest.code.isNotEmpty())
-        params.code = currentRequest.code;
-    view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .openingOptions = makeOptionsOfView(),
+    if (forNewPanels.code.isNotEmpty())
+        params.code = forNewPanels.code;
+    view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .openingOptions = makeOptionsWith (lastChartStates),
                      .urlFilter = changeAddress });
-    subscribeToView (sidebar.get());
-    subscribeToView (analysis.get());
+    letFollowView (sidebar.get());
+    letFollowView (analysis.get());
 }
 
 // What a new view is told: what was asked for, and how the user left the charts.
-juce::var Stock_Detail::makeOptionsOfView() const
+juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
 {
-    const bool areOptionsGiven = currentRequest.options.getDynamicObject() != nullptr;
-    const auto options = areOptionsGiven ? withoutAnalysisOptions (currentRequest.options) : makeObject ({});
-    options.getDynamicObject()->setProperty ("Panels", lastChartStates);
+    const bool areOptionsGiven = forNewPanels.options.getDynamicObject() != nullptr;
+    const auto options = areOptionsGiven ? withoutAnalysisOptions (forNewPanels.options) : makeObject ({});
+    options.getDynamicObject()->setProperty ("Panels", chartStates);
     return options;
 }
 
 // Lets a panel beside the view know when the user chooses another security in the view. The panel may not exist yet.
-void Stock_Detail::subscribeToView (BaseComponent* panelBeside)
+void Stock_Detail::letFollowView (BaseComponent* panelBeside)
 {
     const auto* mainPanel = getMainInnerPanel();
     if (mainPanel != nullptr && panelBeside != nullptr)
@@ -196,9 +202,9 @@ void Stock_Detail::switchView (const ComponentCommand& command)
     if (sidebar == nullptr)
         return;
     constexpr bool evenIfOpen = true;
-    currentRequest = { .options = command.get ("extend"), .code = command.getText ("stock") };
+    forNewPanels = { .options = command.get ("extend"), .code = command.getText ("stock") };
     sidebar->selectItem (command.getInt ("DetailType"), evenIfOpen);
-    currentRequest = {};
+    forNewPanels = {};
 }
 
 // The minute chart on this page shows the indicator with this name.
@@ -215,11 +221,7 @@ void Stock_Detail::commandArrived (const ComponentCommand& command)
     const auto text = command.toJson();
     passOn (text, sidebar.get());
     passOn (text, analysis.get());
-    const auto options = command.get ("extend");
-    if (options.isObject())
-        passOn (ComponentCommand (command).set ("extend", withoutAnalysisOptions (options)).toJson(), getMainInnerPanel());
-    else
-        passOn (text, getMainInnerPanel());
+    passOn (makeCommandForView (command).toJson(), getMainInnerPanel());
 }
 
 // Opens or closes the analysis panel at the left of the view. The panel is made when it is opened for the first time.
@@ -237,10 +239,10 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 // Makes the analysis panel at the left of the view, and tells it which security the page shows.
 void Stock_Detail::createAnalysis()
 {
-    const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = currentRequest.options };
+    const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = forNewPanels.options };
     analysis = std::make_unique<AnalysisComponent> (context);
     analysis->container = this;
-    subscribeToView (analysis.get());
+    letFollowView (analysis.get());
     addAndMakeVisible (*analysis);
     analysis->applyLayoutParams (analysisSettings);
     const auto security = getComponentParams();

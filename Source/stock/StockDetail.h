@@ -1,5 +1,4 @@
-// The page of one security. A strip at the left leads to its views, each a page file of its own; beside the strip one of
-// the user's lists or the expert analysis folds out.
+// The page of one security. A strip at the left leads to its views. Beside it, the user's lists or the expert analysis fold out.
 #pragma once
 
 #include "shell/framework/Analysis.h"
@@ -17,7 +16,7 @@ public:
     void showMinuteFormula (const juce::String& name);                           // on the minute chart of that view
 
     void applyLayoutParams (const juce::var& settings) override;
-    void restoreArchive (const juce::var& defaults) override;                    // whether the panel at the left is open
+    void restoreArchive (const juce::var& defaults) override { restoreAnalysisPanel (defaults); }
     void saveArchive() override;
     void commandArrived (const ComponentCommand& command) override;
     void onLoginChanged() override;
@@ -41,9 +40,10 @@ private:
     bool viewChosen (const juce::String& viewName, const juce::String& functionId);
     void showAdvertisement (const juce::String& functionId);
     void loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress = {});
-    juce::var makeOptionsOfView() const;
+    juce::var makeOptionsWith (const juce::var& chartStates) const;
     void switchView (const ComponentCommand& command);
-    void subscribeToView (BaseComponent* panelBeside);
+    void letFollowView (BaseComponent* panelBeside);
+    void restoreAnalysisPanel (const juce::var& defaults);
     void setAnalysisOpen (bool shouldBeOpen);
     void createAnalysis();
     void updateAnalysisButton();
@@ -59,7 +59,7 @@ private:
     DoubleClickCountsOnce<juce::ImageButton> analysisButton;
 
     juce::var analysisSettings;
-    struct { juce::var options; juce::String code; } currentRequest;             // what another part of the program asks for, until it is on show
+    struct { juce::var options; juce::String code; } forNewPanels;               // what another part of the program asks for, until it is on show
     juce::var lastChartStates;                                                   // how the user left minutes and K-lines, for the next look at them
     bool isAnalysisOpen = false;                                                 // true: the panel has been made
     int analysisWidth = 270;

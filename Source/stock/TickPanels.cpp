@@ -51,6 +51,9 @@ void drawArrow (juce::Graphics& g, juce::Rectangle<float> cell, bool pointsUp)
     drawBar (headHeight, shaftWidth, bottom - top - headHeight);
 }
 
+// The volume of a trade has the colour of a rise only if the price has risen.
+int getVolumeColour (bool hasPriceRisen) { return hasPriceRisen ? skin::window::rise : skin::window::fall; }
+
 void drawDashes (juce::Graphics& g, juce::Rectangle<float> line)
 {
     constexpr float dashLength = 4, gapLength = 4;
@@ -138,8 +141,7 @@ void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick&
     g.setColour (getSkinColour (skin::ticks::time));
     drawText (g, formatTime (tick.time), places.time, places.timeJustification);
 
-    const bool hasTradeCount = ! places.tradeCount.isEmpty();
-    if (hasTradeCount)
+    if (! places.tradeCount.isEmpty())
         drawNumber (g, juce::String (tick.tradeCount), skin::ticks::tradeCount, places.tradeCount);
 
     const int priceColour = getColourOfChange (tick.price - ticks.getPreviousClose());
@@ -148,7 +150,7 @@ void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick&
     const bool isPreviousPriceKnown = previousPrice > 0;
     const bool hasRisen = isPreviousPriceKnown && tick.price > previousPrice;
     const bool hasFallen = isPreviousPriceKnown && tick.price < previousPrice;
-    const int volumeColour = hasRisen ? skin::window::rise : skin::window::fall;
+    const int volumeColour = getVolumeColour (hasRisen);
     g.setColour (getSkinColour (volumeColour));
     if (hasRisen || hasFallen)
         drawArrow (g, places.arrow, hasRisen);
@@ -261,10 +263,10 @@ juce::Image CFenBiDetail::makePicture (juce::Rectangle<int> bounds, const v1::Ti
 {
     constexpr bool isClearedFirst = false;
     juce::Image picture (juce::Image::RGB, bounds.getWidth(), bounds.getHeight(), isClearedFirst, juce::SoftwareImageType());
-    const auto renderer = makeRenderer (picture, bounds.getPosition(), bounds);
+    const auto renderer = makeRenderer (picture, juce::Point (0, 0), picture.getBounds());
     juce::Graphics g (*renderer);
     g.fillAll (getSkinColour (skin::window::background));
-    drawRow (g, bounds.toFloat(), tick, previousPrice);
+    drawRow (g, picture.getBounds().toFloat(), tick, previousPrice);
     return picture;
 }
 
@@ -279,9 +281,9 @@ void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const
     places.time = row.removeFromLeft (getExactTextWidth (numberFont, widestTime));
     if (showsTradeCount())
         places.tradeCount = row.removeFromRight (getExactTextWidth (numberFont, widestTradeCount)).reduced (tradeCountMargin, 0);
-    const auto widthBeforeArrow = getPriceWidth (row.getWidth()) - arrowWidth;
+    const auto widthOfPriceAndArrow = getPriceWidth (row.getWidth());
     row.removeFromLeft (cellMargin);
-    places.price = row.removeFromLeft (widthBeforeArrow).reduced (cellMargin, 0);
+    places.price = row.removeFromLeft (widthOfPriceAndArrow - arrowWidth).reduced (cellMargin, 0);
     places.arrow = row.removeFromLeft (arrowWidth);
     places.volume = row.withTrimmedRight (cellMargin);
     drawTrade (g, places, tick, previousPrice);
