@@ -250,13 +250,13 @@ protected:
     std::unique_ptr<CLine_Manager> makeLayer (const juce::String& code = "SH600000")
     {
         auto layer = std::make_unique<CLine_Manager>();
-        layer->getBarStep = [] { return BarStep { Scale::step, 2 }; };
-        layer->updatePlaceOnScreen = [this] (KeyPoint& point)
+        layer->requestBarStep = [] { return BarStep { Scale::step, 2 }; };
+        layer->requestScreenPoint = [this] (KeyPoint& point)
         {
             point.x = (static_cast<float> (point.time / Scale::day - 1 + point.barsAhead) + 0.5f) * Scale::step - scale.scrolled;
             point.y = Scale::yOf (point.price);
         };
-        layer->findTimeAndPrice = [this] (KeyPoint& point, bool)
+        layer->requestChartPoint = [this] (KeyPoint& point, bool)
         {
             const int bar = static_cast<int> (std::floor ((point.x + scale.scrolled) / Scale::step));
             point.barsAhead = std::max (0, bar - Scale::bars + 1);
@@ -265,7 +265,7 @@ protected:
             point.x = (static_cast<float> (bar) + 0.5f) * Scale::step - scale.scrolled;
         };
         layer->requestBarPoint = [] (KeyPoint&) {};
-        layer->getBarsBetween = [this] (auto from, auto to) { return scale.getBars (from.x + scale.scrolled, to.x + scale.scrolled); };
+        layer->requestBarsBetween = [this] (auto from, auto to) { return scale.getBars (from.x + scale.scrolled, to.x + scale.scrolled); };
         layer->setSize (800, 600);
         layer->setPeriod (dayBars);
         layer->setRecoveryRight (1);
@@ -483,7 +483,7 @@ TEST_F (DrawnLayer, PricesOfAnyLengthAreShownWhole)
 {
     auto layer = makeLayer ("SH600006");
     constexpr double dear = 1000;
-    layer->updatePlaceOnScreen = [toScreen = layer->updatePlaceOnScreen] (KeyPoint& point)
+    layer->requestScreenPoint = [toScreen = layer->requestScreenPoint] (KeyPoint& point)
     {
         auto cheap = point;
         cheap.price /= dear;
@@ -491,7 +491,7 @@ TEST_F (DrawnLayer, PricesOfAnyLengthAreShownWhole)
         point.x = cheap.x;
         point.y = cheap.y;
     };
-    layer->findTimeAndPrice = [toChart = layer->findTimeAndPrice] (KeyPoint& point, bool snap)
+    layer->requestChartPoint = [toChart = layer->requestChartPoint] (KeyPoint& point, bool snap)
     {
         toChart (point, snap);
         point.price *= dear;
@@ -555,7 +555,7 @@ TEST_F (DrawnLayer, WhatMovesLeavesNothingBehind)
 
         ASSERT_NE (layer->getSelectedLine(), nullptr) << juce::String (tool.caption);
         auto handle = layer->getSelectedLine()->keyPoints[0];
-        layer->updatePlaceOnScreen (handle);
+        layer->requestScreenPoint (handle);
         paint();
         MouseDrag moving (*layer, { handle.x, handle.y });
         moving.moveTo ({ handle.x + 40, handle.y + 30 });
@@ -732,21 +732,21 @@ TEST_F (DrawnLayer, WhatIsBeingPlacedStaysOnItsBars)
 TEST_F (DrawnLayer, WhatIsBeingPlacedWaitsForItsBars)
 {
     const auto layer = makeLayer ("SH600012");
-    const auto toScreen = layer->updatePlaceOnScreen;
+    const auto toScreen = layer->requestScreenPoint;
     for (const int tool : { 52, (int) threeWaves, (int) doubleTopOrBottom })
     {
         LineOptionMgr::getInstance()->setOption (tool, { .lineMode = LineMode::dashed });
         choose (tool);
         MouseDrag mouse (*layer, { 180, 300 });
         mouse.moveTo ({ 220, 200 });
-        layer->updatePlaceOnScreen = [] (KeyPoint& point) { point.x = point.y = -FLT_MAX; };
+        layer->requestScreenPoint = [] (KeyPoint& point) { point.x = point.y = -FLT_MAX; };
         layer->relayoutLines();
         mouse.moveTo ({ 260, 200 });
         layer->createComponentSnapshot (layer->getLocalBounds());                // endless dashes would take all memory
         mouse.releaseAt ({ 260, 200 });
         EXPECT_TRUE (layer->isPlacingLine()) << tool;
 
-        layer->updatePlaceOnScreen = toScreen;
+        layer->requestScreenPoint = toScreen;
         layer->relayoutLines();
         mouse.releaseAt ({ 260, 200 });
         ASSERT_FALSE (layer->isPlacingLine()) << tool;

@@ -173,14 +173,14 @@ double CLine_Manager::findPrice (juce::Point<float> place) const
     return point.price;
 }
 
-// Gathers what the drawings must know about the chart, for instance how far its bars are apart, and how high a price stands at the bar of a point.
+// Asks the chart for what the drawings must know, for instance how far its bars are apart, and how high a price stands at the bar of a point.
 FigureChart CLine_Manager::getChart() const
 {
     constexpr float narrowestStep = 0.01f;
     return { .width = (float) getWidth(), .height = (float) getHeight(),
-             .barStep = std::max (narrowestStep, getBarStep().step), .decimals = findSecurity (code).getDecimal(),
+             .barStep = std::max (narrowestStep, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
              .yOfPrice = [this] (const KeyPoint& point, double price) { return findY (point, price); },
-             .priceAt = [this] (juce::Point<float> place) { return findPrice (place); }, .barsBetween = getBarsBetween };
+             .priceAt = [this] (juce::Point<float> place) { return findPrice (place); }, .barsBetween = requestBarsBetween };
 }
 
 static Figure draw (const FigureInput& input)
@@ -291,7 +291,7 @@ void CLine_Manager::paint (juce::Graphics& g)
 // Paints a small square at each point by which the user can move the drawing. Between narrow bars, only outlines leave the prices visible.
 void CLine_Manager::paintHandles (juce::Graphics& g, const ShownLine& item) const
 {
-    const bool areBarsNarrow = getBarStep().step <= handleSize / 2;
+    const bool areBarsNarrow = requestBarStep().step <= handleSize / 2;
     g.setColour (findColour (skin::kline::lineHandles));
     for (const auto& point : item.points)
     {
@@ -412,8 +412,7 @@ void CLine_Manager::moveDraft (juce::Point<float> mouse, bool needsBar)
     draft->setPointUnderMouse (*point);
     moveOtherPoints (*draft->tool, draft->points, *point, getChart());
     drawDraft();
-    const auto areaNow = getArea (draft->figure, draft->points);
-    repaint (areaBefore.getUnion (areaNow));
+    repaint (areaBefore.getUnion (getArea (draft->figure, draft->points)));
 }
 
 // Places the next point of an unfinished drawing where the user has released the mouse.

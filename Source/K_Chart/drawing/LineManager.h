@@ -16,11 +16,11 @@ public:
     CLine_Manager();
 
     // Of the chart; set before anything is shown.
-    std::function<void (KeyPoint& point)> updatePlaceOnScreen;                   // fills x, y, also out of view
-    std::function<void (KeyPoint& point, bool snap)> findTimeAndPrice;           // fills price, time, barsAhead
+    std::function<void (KeyPoint& point)> requestScreenPoint;                    // fills x, y, also out of view
+    std::function<void (KeyPoint& point, bool snap)> requestChartPoint;          // fills price, time, barsAhead
     std::function<void (KeyPoint& point)> requestBarPoint;                       // moves it to the middle of its bar
-    std::function<BarStep()> getBarStep;
-    std::function<std::vector<_KLINEDATA> (juce::Point<float> from, juce::Point<float> to)> getBarsBetween;
+    std::function<BarStep()> requestBarStep;
+    std::function<std::vector<_KLINEDATA> (juce::Point<float> from, juce::Point<float> to)> requestBarsBetween;
 
     void switchSecurity (const juce::String& newCode);
     void setPeriod (int newPeriod);
@@ -89,6 +89,8 @@ private:
     std::vector<KeyPoint> findPlaces (const Line_Data& line);
     bool isSelectedLineInUse() { return drag || findShownLine (selectedLine.get()) != nullptr; }
     const DrawingTool& getToolOfMovedLine() const;
+    void updatePlaceOnScreen (KeyPoint& point) const { requestScreenPoint (point); }
+    void findTimeAndPrice (KeyPoint& point, bool snapsToPriceOfBar) const { requestChartPoint (point, snapsToPriceOfBar); }
     float findY (KeyPoint point, double price) const;    // of a price at the point's bar
     double findPrice (juce::Point<float> place) const;
     FigureChart getChart() const;

@@ -56,11 +56,11 @@ void CK_MainBlock::createChildren()
 void CK_MainBlock::createDrawingLayer()
 {
     drawings = std::make_unique<CLine_Manager>();
-    drawings->updatePlaceOnScreen = [this] (KeyPoint& point) { getPoints().keyPointToScreen (point); };
-    drawings->findTimeAndPrice = [this] (KeyPoint& point, bool snapsToPrice) { getPoints().screenToKeyPoint (point, snapsToPrice); };
+    drawings->requestScreenPoint = [this] (KeyPoint& point) { getPoints().keyPointToScreen (point); };
+    drawings->requestChartPoint = [this] (KeyPoint& point, bool snapsToPrice) { getPoints().screenToKeyPoint (point, snapsToPrice); };
     drawings->requestBarPoint = [this] (KeyPoint& point) { getPoints().snapPointToBar (point); };
-    drawings->getBarStep = [this] { return BarStep { candleView->getSlots().getStep(), candleView->getSlots().gap }; };
-    drawings->getBarsBetween = [this] (juce::Point<float> from, juce::Point<float> to) { return getPoints().collectBarRects (from, to); };
+    drawings->requestBarStep = [this] { return BarStep { candleView->getSlots().getStep(), candleView->getSlots().gap }; };
+    drawings->requestBarsBetween = [this] (juce::Point<float> from, juce::Point<float> to) { return getPoints().collectBarRects (from, to); };
     addAndMakeVisible (*drawings);
     tellDrawingsWhatIsShown();
     resized();

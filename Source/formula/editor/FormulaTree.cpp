@@ -96,9 +96,8 @@ static int getCategory (const CFormula& formula) { return formula.isHouseIndicat
 FormulaNode makeCommonTree (const CFormulaMgr& store, bool withHouseIndicators)
 {
     auto root = makeRootWithCategories (withHouseIndicators);
-    const auto commonFormulas = store.collectCommonFormulas();
-    for (auto& node : root.children)
-        for (const auto& formula : commonFormulas)
+    for (const auto& formula : store.collectCommonFormulas())
+        for (auto& node : root.children)
             if (getCategory (*formula) == node.category)
                 node.children.push_back (makeNode (*formula, node.category));
     std::erase_if (root.children, [] (const FormulaNode& node) { return node.children.empty(); });
