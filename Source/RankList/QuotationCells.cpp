@@ -95,7 +95,7 @@ std::optional<CellValue> QuotationCells::findValue (const std::string& code, con
 }
 
 // For users who may not see which shares are listed: stars, except for the row's number and the day's change in percent.
-std::shared_ptr<CCellBase> QuotationCells::createMasked (const std::string& code, const juce::String& columnKey, int row) const
+std::shared_ptr<CCellBase> QuotationCells::createStars (const std::string& code, const juce::String& columnKey, int row) const
 {
     const auto* quote = data.findQuote (code);
     if (quote == nullptr)

@@ -16,7 +16,7 @@ public:
     std::shared_ptr<CCellBase> create (const std::string& code, const juce::String& columnKey, int row) const;
 
     // Stars instead of values, except for row number and percent change. Null before the first quote.
-    std::shared_ptr<CCellBase> createMasked (const std::string& code, const juce::String& columnKey, int row) const;
+    std::shared_ptr<CCellBase> createStars (const std::string& code, const juce::String& columnKey, int row) const;
 
     std::function<void (const juce::String& code, juce::Colour& colour)> codeColourHook;     // code and name cells
     bool marksMyStocks = true;                                                   // code and name in their own colour

@@ -17,19 +17,16 @@ constexpr int failureHeight = 24, riskNoticeHeight = 46, leastHeightWithRiskNoti
 std::string toStd (const juce::String& text) { return text.toStdString(); }
 }
 
+// Makes a table of live quotes, which is empty until the page says what it lists.
 CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
-    : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), label (juce::String()), failureNotice (getFailureText())
+    : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), captionStrip (juce::String()), failureNotice (getFailureText())
 {
     model->listener = this;
     model->setActive (isVisible());
     table.getView().rowOfCode = [this] (const juce::String& code) { return model->rowOfCode (toStd (code)); };
-    cells.codeColourHook = [this] (const juce::String& code, juce::Colour& colour)
-    {
-        if (codeColourHook)                              // The page around this list may set codeColourHook later.
-            codeColourHook (code, colour);
-    };
+    cells.codeColourHook = [this] (const juce::String& code, juce::Colour& colour) { letPageChangeColour (code, colour); };
     addAndMakeVisible (table);
-    addChildComponent (label);
+    addChildComponent (captionStrip);
     addChildComponent (failureNotice);
     cells.loadColours (*this);
     watchListChanges = getWatchLists().changed.subscribe ([this] (auto...) { updateVisibleRows(); });   // Shares in watch lists have another colour.
@@ -56,7 +53,7 @@ void CQuotationViewBase::applyListSettings (const juce::var& settings)
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
-    selectedRow = selectsFirstRow ? 0 : noRow;
+    rowToSelectLater = selectsFirstRow ? 0 : noRow;
     table.getView().freezeColumns (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
 }
@@ -81,8 +78,8 @@ void CQuotationViewBase::applyCaption (const juce::var& settings)
 
 void CQuotationViewBase::setCaption (const juce::String& text)
 {
-    label.setText (text);
-    label.setVisible (true);
+    captionStrip.setText (text);
+    captionStrip.setVisible (true);
     resized();
 }
 
@@ -168,10 +165,10 @@ CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::str
 }
 
 // Lists a block, such as a sector, at the place where the user left it.
-void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& blockId, int rowToSelect)
+void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& block, int rowIfNoneWasSelected)
 {
-    const auto formerPlace = takePlaceToRestore (toStd (toBlockId (blockId)));
-    setBlock (blockId, formerPlace.code, rowToSelect);
+    const auto formerPlace = takePlaceToRestore (toStd (toBlockId (block)));
+    setBlock (block, formerPlace.code, rowIfNoneWasSelected);
     restorePlace (formerPlace);
 }
 
@@ -207,11 +204,7 @@ bool CQuotationViewBase::showsBlock (const juce::String& blockId) const
     return toStd (toBlockId (blockId)) == model->getRequest().blockId && ! hasFailed();
 }
 
-void CQuotationViewBase::listChanged()
-{
-    if (isVisible())
-        refreshRowsAndSelection();
-}
+void CQuotationViewBase::listChanged() { if (isVisible()) refreshRowsAndSelection(); }
 
 // A hidden list gets no quotes, and its rows keep their order. As soon as the list is shown again, all rows are brought up to date.
 void CQuotationViewBase::visibilityChanged()
@@ -260,8 +253,8 @@ void CQuotationViewBase::setEmptyNotice (const juce::String& text) { emptyNotice
 void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowToSelect)
 {
     selectedCode = codeToSelect;
-    selectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
-    selectedRow = rowToSelect;
+    allSelectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
+    rowToSelectLater = rowToSelect;
     mustScrollToSelection = codeToSelect.isNotEmpty();
     table.getView().restoreSelection ({}, noRow);
     table.getView().scrollToRow (0);
@@ -300,7 +293,7 @@ std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& co
     return cells.create (code, columnKey, row);
 }
 
-// Fills the cells of a row with the present values of its security. If the list doesn't know this security yet, the row stays empty.
+// Fills a row of the table with the values of its security, or with stars in their place.
 void CQuotationViewBase::fillRow (int row)
 {
     TableRow content { .row = row };
@@ -309,7 +302,7 @@ void CQuotationViewBase::fillRow (int row)
         const auto& code = security->code;
         content.code = juce::String (code);
         for (const auto& column : table.getView().getColumnLayout().getAll())
-            content.cells.push_back (masked ? cells.createMasked (code, column.record.key, row) : createCell (code, column.record.key, row));
+            content.cells.push_back (showsStars ? cells.createStars (code, column.record.key, row) : createCell (code, column.record.key, row));
     }
     table.store (std::move (content));
 }
@@ -357,16 +350,16 @@ void CQuotationViewBase::selectStock (const juce::String& code)
 void CQuotationViewBase::deselect()
 {
     selectedCode = {};
-    selectedCodes.clear();
-    selectedRow = noRow;
+    allSelectedCodes.clear();
+    rowToSelectLater = noRow;
     table.getView().restoreSelection ({}, noRow);
 }
 
 // Selects the same securities as before, after the rows of the list have changed.
 void CQuotationViewBase::selectAgain()
 {
-    if (selectedCodes.isEmpty())
-        return selectRowWhenLoaded();
+    if (allSelectedCodes.isEmpty())
+        return selectFirstOrClickedRow();
     const int row = model->rowOfCode (toStd (selectedCode));
     if (row != noRow && mustScrollToSelection)
         selectRowAndScrollThere (row);
@@ -377,7 +370,7 @@ void CQuotationViewBase::selectAgain()
 // Marks the selected securities in the rows where they stand now.
 void CQuotationViewBase::restoreSelection (int currentRow)
 {
-    if (selectedCodes.size() > 1)
+    if (allSelectedCodes.size() > 1)
         return restoreSeveralRows (currentRow);
     juce::SparseSet<int> onlyThisRow;
     if (currentRow != noRow)
@@ -388,7 +381,7 @@ void CQuotationViewBase::restoreSelection (int currentRow)
 // Selects several securities again in their new rows. The arrow keys go on from the current row, and a choice with Shift from its anchor.
 void CQuotationViewBase::restoreSeveralRows (int currentRow)
 {
-    const auto selectedRows = findRowsOf (selectedCodes);
+    const auto selectedRows = findRowsOf (allSelectedCodes);
     const int shiftAnchorRow = model->rowOfCode (toStd (shiftAnchorCode));
     if (currentRow == noRow && ! selectedRows.isEmpty())
         currentRow = selectedRows[0];
@@ -406,14 +399,14 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
     return rows;
 }
 
-// Selects a row as soon as it has loaded: the first one, or the one that the user has clicked meanwhile.
-void CQuotationViewBase::selectRowWhenLoaded()
+// Selects the first row, or the row that the user clicked before its security had loaded.
+void CQuotationViewBase::selectFirstOrClickedRow()
 {
-    if (! hasLoaded (selectedRow))
+    if (! hasLoaded (rowToSelectLater))
         return;
-    const bool hasUserClickedRow = ! table.getSelectedRows().isEmpty();
-    selectRowWithoutScrolling (selectedRow);
-    isSelectedByUser = hasUserClickedRow;
+    const bool wasClickedByUser = ! table.getSelectedRows().isEmpty();
+    selectRowWithoutScrolling (rowToSelectLater);
+    isSelectedByUser = wasClickedByUser;
 }
 
 void CQuotationViewBase::rowsRemoved()
@@ -440,22 +433,23 @@ void CQuotationViewBase::selectRowWithoutScrolling (int row) { table.getView().s
 // Shows the security that the user has selected in the linked panels, such as a chart.
 void CQuotationViewBase::rowSelected (int row)
 {
-    selectedCodes = getSelectedCodes();
+    allSelectedCodes = getSelectedCodes();
     if (row == noRow)
         return;
     const auto code = getCellCode (row);
-    wasAlreadySelected = code == selectedCode;
+    const bool isSelectedAgain = code == selectedCode;
     rememberSelection (row, code);
-    if (code.isNotEmpty() && ! wasAlreadySelected)
+    if (code.isNotEmpty() && ! isSelectedAgain)
         showInLinkedPanels (code);
 }
 
 // Remembers what the user has selected, so that it stays selected when the rows load or move.
 void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 {
+    wasAlreadySelected = code == selectedCode;
     selectedCode = code;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    selectedRow = code.isEmpty() ? row : noRow;
+    rowToSelectLater = code.isEmpty() ? row : noRow;
     mustScrollToSelection = false;
     isSelectedByUser = true;
 }
@@ -500,7 +494,7 @@ juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
     return quote != nullptr ? juce::String (quote->dyna.leadingStock) : juce::String();
 }
 
-juce::String CQuotationViewBase::getStockCode() const { return masked ? juce::String (DefaultStockCode) : getSelectedCodes()[0]; }
+juce::String CQuotationViewBase::getStockCode() const { return showsStars ? juce::String (DefaultStockCode) : getSelectedCodes()[0]; }
 
 juce::String CQuotationViewBase::getStockName() const
 {
@@ -519,12 +513,12 @@ const ComponentParams& CQuotationViewBase::getComponentParams() { params = makeS
 void CQuotationViewBase::cellClicked (int, int)
 {
     takeKeyboard();
-    if (wasAlreadySelected && ! selectedCodes.isEmpty())
+    if (wasAlreadySelected && ! allSelectedCodes.isEmpty())
         showInLinkedPanels (selectedCode);
 }
 
 // The security that the user can open by a click on this cell. Empty: stars hide the securities, or the one in this row hasn't arrived yet.
-juce::String CQuotationViewBase::getCodeToOpen (int row, int columnId) const { return masked ? juce::String() : getCellCode (row, columnId); }
+juce::String CQuotationViewBase::getCodeToOpen (int row, int columnId) const { return showsStars ? juce::String() : getCellCode (row, columnId); }
 
 // Opens the security on which the user has double-clicked. For some columns, the page around this list opens something else.
 void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
@@ -585,7 +579,7 @@ juce::String CQuotationViewBase::findShareToOpen() const
 bool CQuotationViewBase::willSelectShare() const
 {
     const bool hasRows = model->getNumRows() > 0;
-    return hasRows ? selectedRow != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+    return hasRows ? rowToSelectLater != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
 }
 
 bool CQuotationViewBase::selectPreviousTab() { return tabBar != nullptr && tabBar->selectPreviousTab(); }
@@ -606,7 +600,7 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
         return table.keyPressed (key) || selectPreviousTab();
     if (! isForSelectedShare (key))
         return table.keyPressed (key);
-    if (masked)
+    if (showsStars)
         return true;                                     // Stars hide which share is selected.
     if (code == juce::KeyPress::returnKey)
         return table.keyPressed (key) || openSelected();
@@ -646,7 +640,7 @@ void CQuotationViewBase::showWarmPrompt (std::function<void()> onClick)
     resized();
 }
 
-// Shows the notice on risks below the last row, while the list is scrolled to its end.
+// Shows the notice on risks below the table while the list is scrolled to its end.
 void CQuotationViewBase::updateRiskNotice()
 {
     if (riskNotice == nullptr)
@@ -654,10 +648,10 @@ void CQuotationViewBase::updateRiskNotice()
     const bool isAtEnd = isScrolledToEnd();
     if (riskNotice->isVisible() == isAtEnd)
         return;
-    const bool wasAtTop = table.getView().getVisibleRange().getStart() <= 0;
+    const bool hasUserScrolledToEnd = isAtEnd && table.getView().getVisibleRange().getStart() > 0;
     riskNotice->setVisible (isAtEnd);
     resized();
-    if (isAtEnd && ! wasAtTop)
+    if (hasUserScrolledToEnd)
         table.getView().scrollToRow (table.getRowCount());
 }
 
@@ -677,14 +671,14 @@ void CQuotationViewBase::resized()
     auto area = placeTabBarAndGetRest();
     if (tabBar != nullptr)
         area.removeFromTop (gap);
-    if (label.isVisible() && labelPosition == labelBelowTable)
+    if (captionStrip.isVisible() && labelPosition == labelBelowTable)
     {
-        label.setBounds (area.removeFromBottom (labelHeight));
+        captionStrip.setBounds (area.removeFromBottom (labelHeight));
         area.removeFromBottom (gap);
     }
-    else if (label.isVisible())
+    else if (captionStrip.isVisible())
     {
-        label.setBounds (area.removeFromTop (labelHeight));
+        captionStrip.setBounds (area.removeFromTop (labelHeight));
         area.removeFromTop (gap);
     }
     if (riskNotice != nullptr && riskNotice->isVisible())

@@ -64,7 +64,7 @@ public:
     virtual bool isMyStockView() const { return false; }
     virtual GroupName getMyStockGroup() const { return GroupName(); }
 
-    bool masked = false;                                                         // shows stars in place of securities and values
+    bool showsStars = false;                                                     // in place of securities and values
     std::function<bool (const juce::String& code, const juce::String& columnKey)> doubleClickHook;     // true: done
     std::function<void (const juce::String& code, juce::Colour& colour)> codeColourHook;               // code and name cells
     std::function<void (const juce::String& code, const juce::String& blockId)> rowSelectedHook;       // in place of the command stockChosen
@@ -126,8 +126,8 @@ protected:
     void selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection);
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
-    void showInitialList() { showBlockAsUserLeftIt (juce::String (model->getRequest().blockId), selectedRow); } // or of the last visit
-    void showBlockAsUserLeftIt (const juce::String& blockId, int rowToSelect = 0);
+    void showInitialList() { showBlockAsUserLeftIt (juce::String (model->getRequest().blockId), rowToSelectLater); } // or of the last visit
+    void showBlockAsUserLeftIt (const juce::String& block, int rowIfNoneWasSelected = 0);
     void selectTabOfList();
     void setNextOrder (int field, bool descending);
     int  findSortColumn() const;
@@ -136,10 +136,10 @@ protected:
     std::shared_ptr<ns_quote::CQuotationData> model;
     QuotationCells cells { *model };
     juce::String selectedCode;                                                   // the last one that the linked panels were told
-    juce::StringArray selectedCodes;
+    juce::StringArray allSelectedCodes;
     juce::String shiftAnchorCode;                                                // where a choice with Shift begins
     bool mustScrollToSelection = false;
-    int  selectedRow = 0;                                                        // is selected when the list has loaded, if there is no selectedCode
+    int  rowToSelectLater = 0;                                                   // is selected when the list has loaded, if there is no selectedCode
     int  tableType = 0;
     int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
     int  gap = 1;                                                                // between the table and its label or tabs
@@ -170,7 +170,7 @@ private:
     bool isFilled (int row) const { return filledRows.contains (row) && showsRightSecurity (row); }
     bool showsRightSecurity (int row) const;
     void selectAgain();
-    void selectRowWhenLoaded();
+    void selectFirstOrClickedRow();
     void restoreSelection (int currentRow);
     void restoreSeveralRows (int currentRow);
     void rememberSelection (int row, const juce::String& code);
@@ -181,6 +181,7 @@ private:
     bool willSelectShare() const;
     bool changeWatchListByKey (int keyCode);
     void changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change);
+    void letPageChangeColour (const juce::String& code, juce::Colour& colour) const { if (codeColourHook) codeColourHook (code, colour); }
     void updateNotices();
     void updateRiskNotice();
     bool isScrolledToEnd() const;
@@ -196,7 +197,7 @@ private:
     CallbackHandle watchListChanges;
     GroupMenus groupMenus;                                                       // of the last row menu
 
-    CTextLabel label, failureNotice;
+    CTextLabel captionStrip, failureNotice;
     enum : int { labelAboveTable = 1, labelBelowTable = 2 };
     int labelPosition = labelAboveTable, labelHeight = 20;
 };

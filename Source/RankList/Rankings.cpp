@@ -84,7 +84,7 @@ void CRankComponent::showChosenPeriod (stTableColumn& lastColumn)
     periodBox.setSelectedId (period->minutes, juce::dontSendNotification);
 }
 
-// Empties the ranking, and ranks the shares anew by their change over the number of minutes that the user has chosen.
+// Ranks the shares by their change over the number of minutes that the user has chosen.
 void CRankComponent::periodChosen()
 {
     const auto presentOrder = model->getRequest();
@@ -94,8 +94,8 @@ void CRankComponent::periodChosen()
     setNextOrder (period->field, presentOrder.descending);
     renewColumns();
     model->reset();
-    const int rowToSelect = selectedCode.isEmpty() ? noRow : firstRow;
-    setBlock (juce::String (presentOrder.blockId), {}, rowToSelect);
+    const bool hadSelection = selectedCode.isNotEmpty();
+    loadRanking (hadSelection ? firstRow : noRow);
 }
 
 void CRankComponent::lookAndFeelChanged()

@@ -12,8 +12,8 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
     makeList (sectorPanel, "_blocks", "所属板块"_s, tableTypeOfSectors, settings);
     makeList (memberPanel, "_members", "所属板块个股"_s, tableTypeOfMembers, settings);
     turnOffSortingOfSectors();
-    getSectorsOfShare().rowSelectedHook = [this] (const juce::String& sector, const juce::String&) { showMembersOf (sector); };
-    showSelectionInOtherPanels (*this, getMembers());
+    getSectorList().rowSelectedHook = [this] (const juce::String& sector, const juce::String&) { showMembersOf (sector); };
+    showSelectionInOtherPanels (*this, getMemberList());
     selectionToRestore = getStateToRestore()["List"];
     loadRelatedBlocks();
     resized();
@@ -21,14 +21,14 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
 
 void CRelationBlockComponent::showMembersOf (const juce::String& sector)
 {
-    if (! getMembers().showsBlock (sector))
-        getMembers().setBlock (sector, shareCode);
+    if (! getMemberList().showsBlock (sector))
+        getMemberList().setBlock (sector, shareCode);
 }
 
 // Keeps the sectors in the order in which they are given: clicks on the column titles don't sort them.
 void CRelationBlockComponent::turnOffSortingOfSectors()
 {
-    auto& sectors = getSectorsOfShare();
+    auto& sectors = getSectorList();
     sectors.setSortField (givenOrder);
     sectors.getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
     sectors.makeColumnsAgain();
@@ -58,11 +58,7 @@ void CRelationBlockComponent::commandArrived (const ComponentCommand& command)
     }
 }
 
-void CRelationBlockComponent::reloadData()
-{
-    BaseComponent::reloadData();
-    loadRelatedBlocks();
-}
+void CRelationBlockComponent::reloadData() { BaseComponent::reloadData(); loadRelatedBlocks(); }
 
 // Lists the sectors that the share belongs to. When one of them is selected, its members follow in the list beside.
 void CRelationBlockComponent::loadRelatedBlocks()
@@ -74,8 +70,8 @@ void CRelationBlockComponent::loadRelatedBlocks()
     std::vector<v1::Minimal> rows;
     for (const auto& sector : sectors)
         rows.push_back ({ sector.code, sector.name });
-    getMembers().setBlock ({});                          // until a sector is selected
-    getSectorsOfShare().showRows (rows);
+    getMemberList().setBlock ({});                       // until a sector is selected
+    getSectorList().showRows (rows);
     if (readText (selectionToRestore, "Code") == shareCode)
         restoreSelection();
 }
@@ -85,13 +81,12 @@ void CRelationBlockComponent::restoreSelection()
 {
     const auto formerSelection = std::exchange (selectionToRestore, {});
     const auto formerSector = readText (formerSelection, "Sector");
-    auto& sectors = getSectorsOfShare();
-    const bool hasShareLeftSector = formerSector.isNotEmpty() && sectors.getModel().rowOfCode (formerSector.toStdString()) < 0;
+    const bool hasShareLeftSector = formerSector.isNotEmpty() && ! isSectorListed (formerSector);
     if (hasShareLeftSector)
         return;
-    sectors.selectStock (formerSector);
-    getMembers().restoreListState (formerSelection["OrderOfMembers"]);
-    getMembers().setBlock (sectors.getStockCode(), readText (formerSelection, "Member"));
+    selectSector (formerSector);
+    getMemberList().restoreListState (formerSelection["OrderOfMembers"]);
+    getMemberList().setBlock (getSelectedSector(), readText (formerSelection, "Member"));
 }
 
 // Keeps for when the user comes back to the page: the share, the selected sector, the selected member, and the order of the members.
@@ -99,7 +94,7 @@ juce::var CRelationBlockComponent::getPageState() const
 {
     if (shareCode.isEmpty())
         return {};
-    const auto sectors = getSectorsOfShare().getListState(), members = getMembers().getListState();
+    const auto sectors = getSectorList().getListState(), members = getMemberList().getListState();
     const auto orderOfMembers = members.clone();
     orderOfMembers.getDynamicObject()->removeProperty ("Code");
     orderOfMembers.getDynamicObject()->removeProperty ("Row");

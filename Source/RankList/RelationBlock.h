@@ -23,8 +23,11 @@ private:
     void makeList (InnerPanel& panel, const juce::String& nameEnding, const juce::String& caption, int tableType, const juce::var& settings);
     void loadRelatedBlocks();
     void restoreSelection();
-    CQuotationViewBase& getSectorsOfShare() const { return *static_cast<CQuotationViewBase*> (sectorPanel.get()); }
-    CQuotationViewBase& getMembers() const { return *static_cast<CQuotationViewBase*> (memberPanel.get()); }
+    bool isSectorListed (const juce::String& code) const { return getSectorList().getModel().rowOfCode (code.toStdString()) >= 0; }
+    void selectSector (const juce::String& code) { getSectorList().selectStock (code); }
+    juce::String getSelectedSector() const { return getSectorList().getStockCode(); }
+    CQuotationViewBase& getSectorList() const { return *static_cast<CQuotationViewBase*> (sectorPanel.get()); }
+    CQuotationViewBase& getMemberList() const { return *static_cast<CQuotationViewBase*> (memberPanel.get()); }
 
     static constexpr int tableTypeOfSectors = 6, tableTypeOfMembers = 7;
     juce::String shareCode;

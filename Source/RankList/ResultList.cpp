@@ -40,14 +40,14 @@ CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : C
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    const auto formerOrder = model->getRequest();
-    const auto formerSelection = takePlaceToRestore (formerOrder.blockId).code;
+    const auto restoredOrder = model->getRequest();
+    const auto formerSelection = takePlaceToRestore (restoredOrder.blockId).code;
     if (formerSelection.isNotEmpty())
     {
         selectWhenListChanges (formerSelection);
         showInLinkedPanels (formerSelection);
     }
-    model->sortRows (formerOrder.sortField, formerOrder.descending);
+    model->sortRows (restoredOrder.sortField, restoredOrder.descending);
 }
 
 // Keeps the list's order and its selected share, also one that the list has selected by itself. It may not be first when the user comes back.
@@ -91,10 +91,11 @@ void CRecentBrowseComponent::openStock (const juce::String& code)
 void CRecentBrowseComponent::rowSelected (int row)
 {
     const bool isFirstSelection = selectedCode.isEmpty();
-    if (! isFirstSelection && row >= 0 && getGroupName() == homePage)
+    const bool isOnHomePage = getGroupName() == homePage;
+    if (isOnHomePage && row >= 0 && ! isFirstSelection)
     {
-        reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = getGroupName() });
-        reportPageView (getGroupName());
+        reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = homePage });
+        reportPageView (homePage);
     }
     CQuotationViewBase::rowSelected (row);
 }

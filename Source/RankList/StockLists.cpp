@@ -17,6 +17,8 @@ constexpr SectorTab sectorTabs[] = { { "hangye", v1::eBlockType::industry }, { "
                                      { "diyu", v1::eBlockType::region } };
 bool changesWithTabs (int tableType) { return tableType == 2 || tableType == 27; }       // lists of other types ignore clicks on their tabs
 juce::String findTabOfSector (const juce::String& code) { return listKeyOfBlockId (sectorListOfBlock (code)); }
+juce::String findBlockOfTab (const juce::String& tabId) { return blockIdOfListKey (tabId); }
+void removeSectorNames (CTabBarComponent& tabs) { tabs.restoreTabTexts(); }
 }
 
 // Shows the list that the page file names, or the one that the user saw last on this page.
@@ -28,13 +30,13 @@ void StockListComponent::applyLayoutParams (const juce::var& settings)
         prepareTabs();
 }
 
-// Lets a click on the current tab open its menu of sectors again. If the user comes back to the page, the tab names his sector.
+// Prepares the tabs above the list. A click on some of them opens a menu of sectors, also when the tab is the current one.
 void StockListComponent::prepareTabs()
 {
     tabBar->reportsClicksOnCurrentTab = true;
     if (isReopened())
         showSectorOnTab();
-    listedTab = tabBar->getCurrentTabName();
+    tabOfListedShares = tabBar->getCurrentTabName();
 }
 
 // Writes the name of the listed sector on the tab for its kind: industries, concepts or regions.
@@ -42,12 +44,12 @@ void StockListComponent::showSectorOnTab()
 {
     const auto sector = findBlock (juce::String (model->getRequest().blockId));
     const juce::String code (sector.code);
-    const auto tabId = findTabOfSector (code);
-    if (tabId.isEmpty())
+    const auto tabName = findTabOfSector (code);
+    if (tabName.isEmpty())
         return;
-    tabBar->selectTabByName (tabId);
+    tabBar->selectTabByName (tabName);
     tabBar->renameCurrentTab (juce::String (sector.name));
-    lastSectorOfTab[tabId] = code;
+    lastSectorOfTab[tabName] = code;
 }
 
 // Lists the shares that belong to the clicked tab. On some tabs, the user chooses a sector first.
@@ -57,9 +59,9 @@ void StockListComponent::tabChanged (const TabEvent& tab)
         return;
     if (const auto* sectorTab = findRow (sectorTabs, &SectorTab::id, tab.id))
         return sectorTabChosen (tab, sectorTab->type);
-    tab.bar.restoreTabTexts();
-    listedTab = tab.id;
-    setBlock (blockIdOfListKey (tab.id));
+    removeSectorNames (tab.bar);
+    tabOfListedShares = tab.id;
+    setBlock (findBlockOfTab (tab.id));
 }
 
 // Lets the user choose a sector from a menu. If he only goes back to this tab, its last sector is listed again.
@@ -95,8 +97,8 @@ void StockListComponent::showSector (const juce::String& code)
     takeKeyboardFromMenu();
     if (code.isEmpty())
         return undoTabClick();
-    listedTab = tabBar->getCurrentTabName();             // "hangye" for industries, whatever the user reads on the tab
-    lastSectorOfTab[listedTab] = code;
+    tabOfListedShares = tabBar->getCurrentTabName();     // "hangye" for industries, whatever the user reads on the tab
+    lastSectorOfTab[tabOfListedShares] = code;
     tabBar->restoreTabTexts();
     tabBar->renameCurrentTab (findName (code));
     setBlock (code);
@@ -105,7 +107,7 @@ void StockListComponent::showSector (const juce::String& code)
 // Goes back to the tab whose shares are still listed. As this list isn't told of it, the shares don't load again.
 void StockListComponent::undoTabClick()
 {
-    const bool isListedTabCurrent = tabBar->getCurrentTabName() == listedTab;
+    const bool isListedTabCurrent = tabBar->getCurrentTabName() == tabOfListedShares;
     if (isListedTabCurrent)
         return;
     tabBar->setListener (nullptr);

@@ -30,7 +30,7 @@ private:
 
     std::map<juce::String, juce::String> lastSectorOfTab;
     bool isGoingBackToTab = false;
-    juce::String listedTab;                              // the current tab is another one while the user chooses a sector
+    juce::String tabOfListedShares;                      // the current tab is another one while the user chooses a sector
 };
 
 class HuShenIndexComponent : public StockListComponent   // panel "HuShenIndexList"

@@ -35,7 +35,7 @@ CTopCountComponent::CTopCountComponent (const PanelContext& context) : CQuotatio
 
 CTopCountComponent::~CTopCountComponent() = default;
 
-// Lists the sector that the page file names, or the one that the user has left, with the same share selected.
+// Sets the list up as the page file describes it, and selects the share that the user had selected there.
 void CTopCountComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
@@ -44,7 +44,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr)
         tabBar->selectTabByName (sector);
     const auto formerSelection = takePlaceToRestore (sector).code;
-    setBlock (sector, formerSelection, selectedRow);
+    setBlock (sector, formerSelection, rowToSelectLater);
 }
 
 // Lists the highest and lowest members of another sector.
@@ -109,7 +109,7 @@ bool CTopCountComponent::hasFailed() const
     return CQuotationViewBase::hasFailed() || haveFailed (highest) || haveFailed (lowest);
 }
 
-// The direction doesn't count: the list has both ends of the order, the highest first.
+// Lists the shares with the highest and the lowest values in a column.
 void CTopCountComponent::sortByColumn (int columnId, bool)
 {
     const int field = getColumnFieldId (columnId);

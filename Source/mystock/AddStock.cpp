@@ -20,16 +20,17 @@ void setUpButton (juce::ImageButton& button, const juce::Image& normal, const ju
     button.setMouseCursor (juce::MouseCursor::PointingHandCursor);
 }
 
-juce::String getImportMessage (StockImport::Result result)
+// Tells the user why no shares were imported from a file.
+juce::String getImportError (StockImport::Result result)
 {
-    switch (result)
-    {
-        case StockImport::unreadable:   return "导入失败，文件格式无法识别"_s;
-        case StockImport::unsupported:  return "不支持的文件格式"_s;
-        case StockImport::nothingFound: return "未识别出股票"_s;
-        case StockImport::inUse:        return "文件正在被使用"_s;
-        case StockImport::tooLarge: case StockImport::failed: case StockImport::recognised: break;
-    }
+    if (result == StockImport::unreadable)
+        return "导入失败，文件格式无法识别"_s;
+    if (result == StockImport::unsupported)
+        return "不支持的文件格式"_s;
+    if (result == StockImport::nothingFound)
+        return "未识别出股票"_s;
+    if (result == StockImport::inUse)
+        return "文件正在被使用"_s;
     return "导入失败"_s;
 }
 }
@@ -168,7 +169,7 @@ void CodeListComponent::showImport (StockImport::Result result, const std::vecto
         return setState (State::imported);
     }
     setState (State::upload);
-    showQZMessageBox ("提示"_s, getImportMessage (result));
+    showQZMessageBox ("提示"_s, getImportError (result));
 }
 
 void CodeListComponent::searchNewText()

@@ -125,7 +125,8 @@ void BatchOperationPanel::removeTicked()
 void BatchOperationPanel::addTicked()
 {
     const SafePointer thisDialog (this);
-    const bool includeDefaultGroup = group.text.isEmpty();
+    const bool areSharesFromGroup = group.text.isNotEmpty();
+    const bool includeDefaultGroup = ! areSharesFromGroup;
     const bool wereAdded = ChooseBlockPanel::getInstance()->addToChosenGroup (getTickedCodes(), includeDefaultGroup);
     if (wereAdded && thisDialog != nullptr)
         endDialog (*this, dialogOk);

@@ -44,14 +44,14 @@ ChooseBlockPanel::ChooseBlockPanel()
 
 ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 
-// Opens the dialog, and returns whether the user has confirmed it. With `includeDefault`, he can also choose the default group 自选股.
+// Opens the dialog in which the user chooses one of his groups or edits them. Returns whether he has confirmed it.
 bool ChooseBlockPanel::showPanel (bool includeDefault)
 {
     refresh (includeDefault);
-    mustChooseGroup = includeDefault || ! codesToAdd.isEmpty();
+    const bool onlyEditsGroups = ! includeDefault && codesToAdd.isEmpty();
+    mustChooseGroup = ! onlyEditsGroups;
     const bool wasConfirmed = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
-    nameField.setVisible (false);
-    codesToAdd.clear();
+    clearInput();
     return wasConfirmed;
 }
 

@@ -49,6 +49,7 @@ private:
     void editName (int row);
     juce::Rectangle<int> getRowBounds (int row) const;
     void finishEditing();
+    void clearInput() { nameField.setVisible (false); codesToAdd.clear(); }
     void confirm();
     void changeGroups();
     void renameGroups();

@@ -59,11 +59,12 @@ CloudGroups::CloudGroups (const juce::String& user, const Groups& usersGroups, s
 
 CloudGroups::~CloudGroups() { cloudWatchLists::unsubscribe (userId); }
 
-bool CloudGroups::differsFromServer (const SyncedGroup& group) const
+// Whether the server may lack something that the user has changed in a group.
+bool CloudGroups::mayDifferFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
     const bool hasSameName = group.onServer.name == group.localName;
-    return localGroup == nullptr || group.wasChangedElsewhereWhileSent || ! hasSameName || group.onServer.codes != localGroup->codes;
+    return localGroup == nullptr || group.isServerStateUncertain || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
 // Restores the user's groups with the changes that weren't sent before the program ended. If there are none, the server has all groups as they are.
@@ -77,13 +78,14 @@ void CloudGroups::restoreUnsentChanges()
         restoreGroup (storedGroup);
 }
 
-// Restores a group as the user had it when the program ended, as the server had it, and as the server was to have it after the latest change.
+// Restores a group of the user as it was stored when the program ended.
 void CloudGroups::restoreGroup (const juce::var& storedGroup)
 {
     const auto localName = readText (storedGroup, "name");
     auto& group = addSyncedGroup (localName, readState (storedGroup[stateOnServerKey]));
     group.expectedOnServer = readState (storedGroup[expectedStateKey]);
-    if (! group.isDeletedHere())
+    const bool wasDeletedByUser = localName.isEmpty();
+    if (! wasDeletedByUser)
         localGroups.push_back ({ GroupName (localName), splitCodes (readText (storedGroup, "codes")) });
 }
 
@@ -97,11 +99,10 @@ void CloudGroups::markAllAsSent()
 void CloudGroups::storeUnsentChanges()
 {
     auto* archive = UserSettings::getInstance();
-    const auto emptyObject = makeObject ({});
     if (hasUnsentChanges())
         archive->setValue (unsentKey, makeObject ({ { "groups", writeGroups() } }));
     else if (! archive->getValue (unsentKey).isVoid())
-        archive->setValue (unsentKey, emptyObject);
+        archive->setValue (unsentKey, makeObject ({}));
 }
 
 // All groups as they are stored in the user's archive, with those that he has deleted at the end.
@@ -211,28 +212,29 @@ void CloudGroups::checkUnansweredChanges (const juce::NamedValueSet& serverGroup
     forgetGroupsDeletedEverywhere();
 }
 
-// Finds out whether the server still has the old state of a group, or the new one that was sent to it.
+// Finds out what the server has of a group after it was asked to change or delete the group.
 CloudGroups::ServerState CloudGroups::findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
 {
     const auto &oldState = group.onServer, &newState = group.expectedOnServer;
-    const bool losesOldName = oldState.name != newState.name;
-    if (losesOldName && hasGroup (serverGroups, oldState.name))
+    const bool stillHasOldName = oldState.name != newState.name && hasGroup (serverGroups, oldState.name);
+    if (stillHasOldName)
         return oldState;
-    if (! hasGroup (serverGroups, newState.name))
+    const bool wasDeleted = ! hasGroup (serverGroups, newState.name);
+    if (wasDeleted)
         return {};
     const bool hasNewCodes = splitCodes (serverGroups[newState.name].toString()) == newState.codes;
-    return hasNewCodes ? newState : ServerState { newState.name, oldState.codes };
+    return { newState.name, hasNewCodes ? newState.codes : oldState.codes };
 }
 
-// Takes over what another device has changed in a watch list on the server, and sends what the user has changed here.
+// Takes over a change that another device has made in one of the user's groups.
 void CloudGroups::reportArrived (const std::string& json)
 {
     const auto report = parsePush (json);
     const auto groupName = getNameOfChangedGroup (report.path);
-    if (groupName.isEmpty() || willComeWithList (report))
+    if (groupName.isEmpty() || willArriveWithAllGroups (report))
         return;
-    if (mustCheckReportOf (groupName))
-        readListSoon();
+    if (mayReportBeOutdated (groupName))
+        readAllGroupsSoon();
     if (report.kind == NodePush::deleted)
         deleteHere (groupName);
     else
@@ -241,12 +243,12 @@ void CloudGroups::reportArrived (const std::string& json)
     sendChangesToServer();
 }
 
-// Whether the server's report of a group has to be checked, as it may be older than the latest change from here.
-bool CloudGroups::mustCheckReportOf (const juce::String& groupName)
+// Whether the server may have sent its report of a group before it got the latest change from here.
+bool CloudGroups::mayReportBeOutdated (const juce::String& groupName)
 {
     const auto* group = findOnServer (groupName);
-    const bool isNewerStateOnItsWay = group != nullptr && isBeingSent (*group);
-    return hasJustSentChange() && ! isNewerStateOnItsWay;
+    const bool willBeSentAgain = group != nullptr && isBeingSent (*group);
+    return hasJustSentChange() && ! willBeSentAgain;
 }
 
 // Takes over a group from the server, and keeps what the user has changed in it.
@@ -256,7 +258,7 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
     if (! group.isDeletedHere())
         mergeCodes (group, serverCodes);
     group.onServer = { serverName, serverCodes };
-    group.wasChangedElsewhereWhileSent = isBeingSent (group);
+    group.isServerStateUncertain = isBeingSent (group);
     return group;
 }
 
@@ -271,22 +273,17 @@ void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray&
         localGroups.push_back ({ name, newServerCodes });
 }
 
-// Finds the user's group that belongs to a group on the server. A group that is new to this program is added.
+// Finds the user's group that belongs to a group on the server, or adds one of the same name.
 CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverName)
 {
     if (auto* knownGroup = findOnServer (serverName))
         return *knownGroup;
     auto& group = findOrAddGroup (serverName);
-    deleteUnderOldName (group);
-    return group;
-}
-
-// Lets the server delete what it has of a group under the name that the user has changed since.
-void CloudGroups::deleteUnderOldName (SyncedGroup& group)
-{
-    if (group.onServer.exists())
+    const bool hasOldNameOnServer = group.onServer.exists();
+    if (hasOldNameOnServer)
         deleteOnServerLater (group.onServer);
     group.onServer = {};
+    return group;
 }
 
 // Deletes a group here that another device has deleted on the server. The default group only becomes empty.
@@ -316,12 +313,12 @@ void CloudGroups::emptyDefaultGroup()
         group->codes.clear();
 }
 
-// Takes over the new name that the user has given to a group.
+// Remembers the new name that the user has given to a group, so that the server gets it, too.
 void CloudGroups::userRenamedGroup (const GroupName& oldName, const GroupName& newName)
 {
     auto& group = findOrAddGroup (oldName.text);
     group.localName = newName.text;
-    group.wasRefused = false;
+    group.markForSending();
 }
 
 // Takes over the user's groups after he has changed them, and sends the changes to the server.
@@ -329,7 +326,7 @@ void CloudGroups::userChangedGroups (const Groups& changedGroups)
 {
     for (const auto& group : changedGroups)
         if (isNewOrChanged (group))
-            findOrAddGroup (group.name.text).wasRefused = false;
+            findOrAddGroup (group.name.text).markForSending();
     localGroups = changedGroups;
     markDeletedGroups();
     sendChangesToServer();
@@ -400,17 +397,16 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
     return group != nullptr ? group : findGroupInTheWay();
 }
 
-// Finds a group that still has a name on the server which the user has given to another group.
+// Finds a group on the server that has to give up its name, as the user has given this name to another group.
 CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
-    SyncedGroup* groupInTheWay = nullptr;
-    for (const auto& renamedGroup : syncedGroups)
+    for (const auto& group : syncedGroups | std::views::reverse)
     {
-        auto* ownerOfName = renamedGroup.mustBeRenamed() ? findOnServer (renamedGroup.localName) : nullptr;
-        if (ownerOfName != nullptr && ! ownerOfName->wasRefused)
-            groupInTheWay = ownerOfName;
+        auto* ownerOfNewName = group.mustBeRenamed() ? findOnServer (group.localName) : nullptr;
+        if (ownerOfNewName != nullptr && ownerOfNewName->canBeSent())
+            return ownerOfNewName;
     }
-    return groupInTheWay;
+    return nullptr;
 }
 
 // Adds "~" to a name until no group has it, neither here nor on the server.
@@ -421,10 +417,11 @@ juce::String CloudGroups::makeTemporaryName (juce::String name)
     return name;
 }
 
+// Finds a group whose codes must be sent to the server, as they are new or changed.
 const MyStockGroup* CloudGroups::findGroupWithNewCodes()
 {
     for (const auto& localGroup : localGroups)
-        if (mustSendCodes (findOrAddGroup (localGroup.name.text), localGroup.codes))
+        if (mustSendCodes (localGroup))
             return &localGroup;
     return nullptr;
 }
@@ -437,7 +434,7 @@ bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArr
     const bool isNew = ! group.onServer.exists();
     if (isNew)
         return isFreeOnServer (group.localName);
-    return group.wasChangedElsewhereWhileSent || group.onServer.codes != codes;
+    return group.isServerStateUncertain || group.onServer.codes != codes;
 }
 
 // Deletes a group on the server after the user has deleted it here.
@@ -481,7 +478,7 @@ void CloudGroups::rememberRequest (SyncedGroup& group, const ServerState& expect
 {
     idBeingSent = group.id;
     group.expectedOnServer = expectedOnServer;
-    group.wasChangedElsewhereWhileSent = false;
+    group.isServerStateUncertain = false;
 }
 
 // Notes whether the server has accepted the latest change, and sends the next one.
@@ -489,26 +486,25 @@ void CloudGroups::requestAnswered (const std::string& json)
 {
     latestAnswerTime = juce::Time::getMillisecondCounter();
     auto& group = getGroupBeingSent();
-    idBeingSent = noGroup;
     group.wasRefused = readInt (parseJson (json), "code") != 200;
     if (group.wasRefused)
         getLogger().warn ("The server refused a change of the watch lists: {}", json);
     else
         changeAccepted (group);
-    group.expectedOnServer = {};
+    endRequest (group);
     forgetGroupsDeletedEverywhere();
     sendChangesToServer();
 }
 
-// Remembers what the server has of a group after a change. Codes that another device has sent meanwhile stay.
+// Remembers what the server has of a group after it has accepted a change.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
     const auto& newState = group.expectedOnServer;
     group.onServer.name = newState.name;
-    if (! group.wasChangedElsewhereWhileSent)
+    if (! group.isServerStateUncertain)
         group.onServer.codes = newState.codes;
-    const bool mayExistAgain = group.wasChangedElsewhereWhileSent && ! newState.exists();
-    if (mayExistAgain)
+    const bool wasDeleted = ! newState.exists();
+    if (wasDeleted && group.isServerStateUncertain)
         mustReadListAgain = true;
 }
 

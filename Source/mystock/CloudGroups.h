@@ -40,13 +40,15 @@ private:
         ServerState onServer {};
         ServerState expectedOnServer {};                 // what the server will have once it has carried out the request that is on its way
         bool wasRefused = false;                         // by the server: not sent again before the next change or the next reading of the list
-        bool wasChangedElsewhereWhileSent = false;       // whose change the server got last is unknown: the group is sent again
+        bool isServerStateUncertain = false;             // another device changed the group while it was being sent: it is sent again
 
         bool isDeletedHere() const { return localName.isEmpty(); }
+        bool canBeSent() const { return ! wasRefused; }
+        void markForSending() { wasRefused = false; }
         bool mustBeDeleted() const { return ! wasRefused && isDeletedHere(); }
         bool mustBeRenamed() const { return ! wasRefused && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
         void markDeletedHere()     { localName.clear(); wasRefused = false; }
-        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; wasChangedElsewhereWhileSent = false; }
+        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; isServerStateUncertain = false; }
     };
 
     void restoreUnsentChanges();
@@ -57,8 +59,8 @@ private:
     static juce::var writeGroup (const SyncedGroup& group, const juce::StringArray& localCodes);
     static ServerState readState (const juce::var& json);
     static juce::var writeState (const ServerState& state);
-    bool differsFromServer (const SyncedGroup& group) const;
-    bool hasUnsentChanges() const { return std::ranges::any_of (syncedGroups, [this] (const auto& group) { return differsFromServer (group); }); }
+    bool mayDifferFromServer (const SyncedGroup& group) const;
+    bool hasUnsentChanges() const { return std::ranges::any_of (syncedGroups, [this] (const auto& group) { return mayDifferFromServer (group); }); }
     bool isBeingSent (const SyncedGroup& group) const { return group.id == idBeingSent; }
     bool isWaitingForAnswer() const { return idBeingSent != noGroup; }
 
@@ -71,15 +73,14 @@ private:
     void checkUnansweredChanges (const juce::NamedValueSet& serverGroups);
     static ServerState findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
     void reportArrived (const std::string& json);
-    bool willComeWithList (const NodePush& report) const { return ! hasServerList && report.kind != NodePush::deleted; }
+    bool willArriveWithAllGroups (const NodePush& report) const { return ! hasServerList && report.kind != NodePush::deleted; }
     void timerCallback() override { stopTimer(); readListAgain(); }
-    void readListSoon() { startTimer (2000); }           // milliseconds, which begin anew with each message
-    bool mustCheckReportOf (const juce::String& groupName);
+    void readAllGroupsSoon() { startTimer (2000); }      // milliseconds, which begin anew with each message
+    bool mayReportBeOutdated (const juce::String& groupName);
     bool hasJustSentChange() const { return juce::Time::getMillisecondCounter() - latestAnswerTime < 10'000; }       // milliseconds
     const SyncedGroup& mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes);
     void mergeCodes (const SyncedGroup& group, const juce::StringArray& newServerCodes);
     SyncedGroup& findGroupFor (const juce::String& serverName);
-    void deleteUnderOldName (SyncedGroup& group);
     void deleteHere (const juce::String& serverName);
     void deleteLocalGroup (SyncedGroup& group);
     void emptyDefaultGroup();
@@ -97,6 +98,7 @@ private:
     juce::String makeTemporaryName (juce::String name);
     const MyStockGroup* findGroupWithNewCodes();
     bool mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes);
+    bool mustSendCodes (const MyStockGroup& group) { return mustSendCodes (findOrAddGroup (group.name.text), group.codes); }
     void deleteOnServer (SyncedGroup& group);
     void renameOnServer (SyncedGroup& group);
     void sendCodes (const MyStockGroup& localGroup);
@@ -106,6 +108,7 @@ private:
     JsonCallback passAnswerTo (AnswerFunction takeAnswer);
     void requestAnswered (const std::string& json);
     void changeAccepted (SyncedGroup& group);
+    void endRequest (SyncedGroup& group) { idBeingSent = noGroup; group.expectedOnServer = {}; }
     void planRetryOfRefused();
     void forgetGroupsDeletedEverywhere();
     bool mayBeOnServer (const SyncedGroup& group) const { return group.onServer.exists() || group.expectedOnServer.exists() || isBeingSent (group); }

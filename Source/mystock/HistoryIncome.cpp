@@ -51,6 +51,7 @@ void paintTitle (juce::Graphics& g, juce::Rectangle<int> area, const juce::Strin
 }
 }
 
+// Asks the server for the statistics of a security: how often its past signals were right.
 selfStockIncome::selfStockIncome (const juce::String& code)
 {
     setOpaque (true);
@@ -58,18 +59,18 @@ selfStockIncome::selfStockIncome (const juce::String& code)
     if (code.isEmpty())
         return;
     info = findSecurity (code);
-    const bool hasStatistics = getReasonForNoStatistics().isEmpty();
+    const bool hasStatistics = getReasonForNoStatistics (info).isEmpty();
     if (hasStatistics)
         dvex::getPastSignalResults (code.toStdString(), toMessageThread (*this, [] (selfStockIncome& self, const std::string& json, auto&&...)
                                                                          { self.answerArrived (json); }));
 }
 
-// Why there are no statistics of rises and falls for this security. Empty: there are statistics.
-juce::String selfStockIncome::getReasonForNoStatistics() const
+// Why there are no statistics of rises and falls for a security. Empty: there are statistics.
+juce::String selfStockIncome::getReasonForNoStatistics (const v1::ObjInfo& security)
 {
-    if (info.checkType (bShare))
+    if (security.checkType (bShare))
         return "不适用于B股"_s;
-    if (info.isIndex())
+    if (security.isIndex())
         return "不适用于指数"_s;
     return {};
 }
@@ -135,7 +136,7 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     sentence.setWordWrap (juce::AttributedString::none);
     sentence.draw (g, line.translated (0, 26).toFloat());
 
-    const auto reason = getReasonForNoStatistics();
+    const auto reason = getReasonForNoStatistics (info);
     const auto whyEmpty = reason.isNotEmpty() ? reason : notice;
     g.setColour (black (0.4f));
     if (whyEmpty.isEmpty())

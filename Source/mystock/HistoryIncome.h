@@ -19,7 +19,7 @@ private:
     void answerArrived (const std::string& json);
     enum Phase { falling, rising };                      // of the price: each has a table
 
-    juce::String getReasonForNoStatistics() const;       // "不适用于B股"; empty: the security has statistics
+    static juce::String getReasonForNoStatistics (const v1::ObjInfo& security);      // "不适用于B股"; empty: the security has statistics
     void paintSummary (juce::Graphics&, juce::Rectangle<int> area) const;
     void paintTotalGain (juce::Graphics&, juce::Rectangle<int> area) const;
     void paintTable (juce::Graphics&, juce::Rectangle<int> area, Phase phase) const;

@@ -111,20 +111,19 @@ void keyboardspirit::loadHistory (int kindMask)
     toFront (false);
 }
 
-// Handles a key that was pressed in the search field. Returns whether the list has used it.
-bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
+// Updates the list after a key was pressed in the search field. Returns false if the key may still do something else.
+bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& newText)
 {
     if (! key.isValid())
         return false;
     const int code = key.getKeyCode();
-    typedText = text;
+    typedText = newText;
     if (isVisible() && handleKeyOfOpenList (code))
         return true;
-    if (text.isEmpty())
+    if (newText.isEmpty())
         return false;
-    showMatches (text);
-    const bool wasCharacterTyped = code > juce::KeyPress::spaceKey && code < 127;
-    return wasCharacterTyped;
+    showMatches (newText);
+    return typesCharacter (code);
 }
 
 // Opens the list with what matches the text.
@@ -182,20 +181,20 @@ void keyboardspirit::pickSelectedRow()
 void keyboardspirit::listBoxItemClicked (int row, const juce::MouseEvent&)
 {
     if (canClickRows() && juce::isPositiveAndBelow (row, getNumRows()))
-        pickWhenClickIsOver();
+        pickSelectedRowAfterClick();
 }
 
 // Picks the row on which the user has double-clicked.
 void keyboardspirit::mouseDoubleClick (const juce::MouseEvent& event)
 {
-    const bool isInList = event.eventComponent != this;
-    const int y = event.getEventRelativeTo (&list).y;
-    if (isInList && list.getRowContainingPosition (1, y) >= 0)
-        pickWhenClickIsOver();
+    const bool isOutsideList = event.eventComponent == this;
+    const int row = list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y);
+    if (row >= 0 && ! isOutsideList)
+        pickSelectedRowAfterClick();
 }
 
 // The listener may destroy this list when it hears of the pick. So the toolkit first has to be done with the click.
-void keyboardspirit::pickWhenClickIsOver() { callLater (*this, [this] { if (isVisible()) pickSelectedRow(); }); }
+void keyboardspirit::pickSelectedRowAfterClick() { callLater (*this, [this] { if (isVisible()) pickSelectedRow(); }); }
 
 juce::MouseCursor keyboardspirit::getMouseCursorForRow (int)
 {

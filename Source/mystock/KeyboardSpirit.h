@@ -31,7 +31,7 @@ public:
     explicit keyboardspirit (const SpiritOptions& options);
     ~keyboardspirit() override;
 
-    virtual bool handleKey (const juce::KeyPress& key, const juce::String& text);        // `text` includes what the key typed; true: the key was used
+    virtual bool handleKey (const juce::KeyPress& key, const juce::String& newText);     // newText: after the key; true: the key was used
     void loadHistory (int kindMask);                     // and shows it; the mask is made of PickedKinds
     void search (const juce::String& text);
 
@@ -58,7 +58,8 @@ private:
     void setRows (const std::vector<v1::ObjInfo>& newRows, bool selectsFirst);
     bool canClickRows() const { return showsHistory && options.clickableHistory; }
     void pickSelectedRow();
-    void pickWhenClickIsOver();
+    static bool typesCharacter (int keyCode) { return keyCode > juce::KeyPress::spaceKey && keyCode < 127; }
+    void pickSelectedRowAfterClick();
     juce::Colour getBackground() const;
     juce::Colour getTextColour() const;
     void paintNothingFound (juce::Graphics&, juce::Rectangle<int> area) const;
