@@ -156,13 +156,14 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 // Lists the members of a sector that the user has chosen in another panel.
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
-    const bool isListRestored = isReopened() && isFromOpeningPage (command);
-    if (isListRestored)
+    const bool wouldReplaceRestoredList = isReopened() && isFromOpeningPage (command);
+    if (wouldReplaceRestoredList)
         return;
+    const auto codeOfSector = command.getText ("Code");
     if (command.is (HubCommand::stockChosen))
-        showMembers (command.getText ("Code"), command.getInt64 ("Time"));
+        showMembers (codeOfSector, command.getInt64 ("Time"));
     else if (command.is (HubCommand::selectSector))
-        showMembers (command.getText ("BlockPath"), chosenDay);                  // on the same day as the former sector
+        showMembers (command.getText ("BlockPath"), chosenDay);
 }
 
 void CStarStockComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)

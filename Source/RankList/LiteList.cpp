@@ -90,7 +90,7 @@ void CLiteQuotationComponent::showGroup (const GroupName& newGroup)
 void CLiteQuotationComponent::groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName)
 {
     if (listsRecentStocks)
-        return list.repaint();
+        return repaintMarksOfWatchListShares();
     if (change == WatchListChange::deleted && name.text == group.text)
         showGroup (GroupName (getMyStockGroupName()));
     else if (change == WatchListChange::changed && formerName.text == group.text)
@@ -108,14 +108,14 @@ void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
         showGroup (GroupName (command.getText ("GroupName")));
 }
 
-// Selects the security that the page shows, or the first one if the page shows none.
+// Selects the security that the page shows, if it is in the list. If the page shows none, the first row is selected.
 void CLiteQuotationComponent::selectStock (const juce::String& code)
 {
-    codeOnShow = code;
-    const int row = code.isEmpty() ? 0 : model->rowOfCode (code.toStdString());
-    const bool isListed = row >= 0;
-    if (! isListed)
-        return selectedCode.clear();
+    codeOnPage = code;
+    constexpr int firstRow = 0;
+    const int row = code.isEmpty() ? firstRow : model->rowOfCode (code.toStdString());
+    if (row < 0)
+        return scrollAtNextSelection();
     const bool dontScroll = code == selectedCode;
     selectedCode = code;
     list.selectRow (row, dontScroll);
@@ -277,7 +277,7 @@ bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
 int CLiteQuotationComponent::findNextRow() const
 {
     const int row = list.getSelectedRow();
-    const bool isStillListed = codeAt (row) == codeOnShow;
+    const bool isStillListed = codeAt (row) == codeOnPage;
     return isStillListed ? row + 1 : row;
 }
 

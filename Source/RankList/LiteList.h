@@ -29,9 +29,10 @@ private:
     void recentStocksChanged();
     void showGroup (const GroupName& newGroup);
     void groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName);
+    void repaintMarksOfWatchListShares() { list.repaint(); }
     void scrollAtNextSelection() { selectedCode.clear(); }
     void selectStock (const juce::String& code);
-    void restoreSelection() { selectStock (codeOnShow); }
+    void restoreSelection() { selectStock (codeOnPage); }
     int  findNextRow() const;
     void chooseRow (int row);
     juce::String codeAt (int row) const;
@@ -59,7 +60,7 @@ private:
 
     const bool listsRecentStocks;
     GroupName group;
-    juce::String codeOnShow;                             // the security that the page shows
+    juce::String codeOnPage;                             // the security that the page shows
     juce::String selectedCode;                           // the same, while the list has it
     std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
     juce::ListBox list { {}, this };

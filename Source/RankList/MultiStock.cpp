@@ -21,6 +21,7 @@ constexpr int minuteChart = -1;
 constexpr int getPeriodOfMenuEntry (int id) { return minuteChart + id - minuteChartId; }
 constexpr int periodsOfFourCharts[] { minuteChart, quarterHourBars, hourBars, dayBars };
 
+// The codes of all securities of the same kind, such as all stock indices if the given code is that of an index.
 juce::StringArray findSecuritiesOfSameKind (const juce::String& code)
 {
     std::vector<std::string> found;
@@ -180,16 +181,15 @@ void MultiStockComponent::showNeighbour (int step)
     updateOtherPanels();
 }
 
-// Selects a cell. If another chart has the keyboard, the chart of this cell gets it, so that keys like Insert and F5 act on its security.
+// Selects one of the charts. If another chart has the keyboard, the selected one gets it.
 void MultiStockComponent::select (int index)
 {
     if (index == selectedCell)
         return;
     selectedCell = index;
     repaint();
-    const bool isKeyboardInChart = hasKeyboardFocus (true) && ! hasKeyboardFocus (false);
     auto* chart = cells[static_cast<size_t> (index)].chart->get();
-    if (isKeyboardInChart && chart != nullptr)
+    if (isKeyboardInChart() && chart != nullptr)
         chart->grabKeyboardFocus();
 }
 
@@ -200,7 +200,7 @@ void MultiStockComponent::selectCellOf (const juce::String& code)
         select (static_cast<int> (cell - cells.begin()));
 }
 
-// Shows the security that the user has chosen. If he comes back to the page, its charts show the same securities as before.
+// Shows the security that the user has chosen. If each chart shows another one, those after it in its list are shown, too.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
@@ -217,7 +217,7 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     updateOtherPanels();
 }
 
-// Remembers the list in which the user has chosen a security: the charts can show the other securities of the list, too.
+// Remembers the list in which the user has chosen a security, and where the list came from.
 void MultiStockComponent::readList (const ComponentCommand& stockChosen)
 {
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");
@@ -227,11 +227,11 @@ void MultiStockComponent::readList (const ComponentCommand& stockChosen)
     if (codeList.isEmpty())
         codeList = findSecuritiesOfSameKind (stockChosen.getText ("Code"));
     else if (showsWatchList())
-        updateListFromGroup();
+        applyLaterChangesOfWatchList();
 }
 
 // The user may have renamed the watch-list group from which the list came, and added or deleted shares. New shares are put at the top.
-void MultiStockComponent::updateListFromGroup()
+void MultiStockComponent::applyLaterChangesOfWatchList()
 {
     const GroupName group (getPresentGroupName (params.sourceLinkage));
     const auto codesOfGroup = getStocksOfGroup (group);

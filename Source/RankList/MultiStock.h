@@ -45,9 +45,10 @@ private:
     void restoreCells (const juce::var& pageState);
     void showNeighbour (int step);
     void select (int index);
+    bool isKeyboardInChart() const { constexpr bool orChild = true; return hasKeyboardFocus (orChild) && ! hasKeyboardFocus (! orChild); }
     void selectCellOf (const juce::String& code);
     void readList (const ComponentCommand& stockChosen);
-    void updateListFromGroup();
+    void applyLaterChangesOfWatchList();
     bool showsWatchList() const { return ! showsPeriodsOfOneSecurity && params.typeLinkage == ComponentParams::watchListGroup; }
     bool isUserComingBack() const { return stateToRestore.isObject(); }
     void updateOtherPanels();

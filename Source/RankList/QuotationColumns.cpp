@@ -102,17 +102,17 @@ void CQuotationViewBase::sortByColumn (int columnId, bool descending)
 
 void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().setColumnVisible (table.getView().findKeyColumn(), visible); }
 
-// Sorts the list by the money that flowed into each share during the period that the user has chosen.
+// Sorts the list by its key column: the money that flowed into each share in a stage, which is a period that the user has chosen.
 void CQuotationViewBase::sortByStageColumn()
 {
-    const int moneyColumn = table.getView().findKeyColumn();
-    if (moneyColumn < 0)
+    const int keyColumn = table.getView().findKeyColumn();
+    if (keyColumn < 0)
         return;
     constexpr bool descending = true;
-    table.getView().showSortArrow (moneyColumn, descending);
-    const bool isAlreadySorted = getColumnFieldId (moneyColumn) == model->getRequest().sortField;
-    if (! isAlreadySorted)
-        sortOrderChanged (moneyColumn, descending);
+    table.getView().showSortArrow (keyColumn, descending);
+    const bool isSortedByKeyColumn = getColumnFieldId (keyColumn) == model->getRequest().sortField;
+    if (! isSortedByKeyColumn)
+        sortOrderChanged (keyColumn, descending);
 }
 
 // The user has dragged a column to another place: the order is kept for all tables of this type.

@@ -128,8 +128,8 @@ void CQuotationData::listMembers()
     requestedRowCount = static_cast<int> (members.size());
     if (showsOnlyTop())
         requestedRowCount = std::min (requestedRowCount, currentRequest.count);
-    if (isSortedByLibrary())
-        return subscribeSortedMembers();
+    if (isSortedByMarketDataLibrary())
+        return subscribeSortedMembersIfActive();
     rows = makeRows (members);
     putRowsInOrder();
     rows.resize (static_cast<size_t> (requestedRowCount));
@@ -137,7 +137,7 @@ void CQuotationData::listMembers()
 }
 
 // Subscribes the members of the block in their order, which changes with their quotes.
-void CQuotationData::subscribeSortedMembers()
+void CQuotationData::subscribeSortedMembersIfActive()
 {
     orderSubscription = nullptr;
     hasOrderFailed = false;
@@ -170,10 +170,11 @@ void CQuotationData::setOrderFailed (bool hasFailedNow)
         listener->failedOrRecovered();
 }
 
-// Sorts the list by another field. The members of a sector are requested again, in their new order.
+// Sorts the list by another field. The members of a block, such as a sector, are requested again in their new order.
 void CQuotationData::setSort (int field, bool descending)
 {
-    prepareOrder (field, descending);
+    currentRequest.sortField = field;
+    currentRequest.descending = descending;
     if (listKind == ListKind::block || rows.empty())
         request (currentRequest);
     else
@@ -275,18 +276,18 @@ void CQuotationData::reset()
     financials.clear();
 }
 
-// Begins or ends the live updates of the list.
+// Begins or ends the live updates of the list: of its order, its quotes and the figures of the companies.
 void CQuotationData::setActive (bool shouldBeActive)
 {
     if (isActive == shouldBeActive)
         return;
     isActive = shouldBeActive;
-    if (isSortedByLibrary())
-        subscribeSortedMembers();
+    if (isSortedByMarketDataLibrary())
+        subscribeSortedMembersIfActive();
     updateQuotesAndFigures();
 }
 
-// Asks the market data library again for all that it didn't know, and for newer figures of the companies.
+// Forgets which securities were unknown, requests an unknown sector again, and loads the figures of the companies anew.
 void CQuotationData::reload()
 {
     std::erase_if (securities, [] (const auto& entry) { return isUnknown (entry.second); });

@@ -118,9 +118,9 @@ private:
     bool showsOnlyTop() const { return currentRequest.count > 0; }
     bool showsMembersOf (const std::string& blockId) const { return listKind == ListKind::block && blockId == currentRequest.blockId; }
     void listMembers();
-    bool isSortedByLibrary() const { return listKind == ListKind::block && isQuoteField (currentRequest.sortField); }
+    bool isSortedByMarketDataLibrary() const { return listKind == ListKind::block && isQuoteField (currentRequest.sortField); }
     bool needsQuotesOfAllRows() const { return listKind == ListKind::givenSecurities && isQuoteField (currentRequest.sortField); }
-    void subscribeSortedMembers();
+    void subscribeSortedMembersIfActive();
     void orderArrived (const norvek::FullSortResponse& response);
     void setOrderFailed (bool hasFailedNow);
     void stopListUpdates() { orderSubscription = nullptr; listKind = ListKind::givenSecurities; }

@@ -74,9 +74,9 @@ void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce
 // Chooses the sector or market whose order the next result takes over.
 void CQuotationViewWithResult::setBlockToSortLike (const juce::String& blockId)
 {
-    if (blockToSortLike == blockId)
+    if (blockToSort == blockId)
         return;
-    blockToSortLike = blockId;
+    blockToSort = blockId;
     forgetOrderByQuotes();
 }
 
@@ -135,37 +135,37 @@ void CQuotationViewWithResult::keepPresentOrder (const std::vector<std::string>&
         model->setStockList (codesInPresentOrder);
 }
 
-bool CQuotationViewWithResult::hasNewOrderArrived() const { return isNewOrderRequested() && sortedBlock->members->getRow (0) != nullptr; }
+bool CQuotationViewWithResult::hasNewOrderArrived() const { return isNewOrderRequested() && sortedBlock->list->getRow (0) != nullptr; }
 
-// Whether the order that the user has chosen was requested from the market data library.
+// Whether the market data library was asked to sort by the field that the user has chosen, and in the same direction.
 bool CQuotationViewWithResult::isNewOrderRequested() const
 {
     if (sortedBlock == nullptr)
         return false;
-    const auto &chosenOrder = model->getRequest(), &requestedOrder = sortedBlock->members->getRequest();
+    const auto &chosenOrder = model->getRequest(), &requestedOrder = sortedBlock->list->getRequest();
     return requestedOrder.sortField == chosenOrder.sortField && requestedOrder.descending == chosenOrder.descending;
 }
 
-// Requests the order that the user has chosen from the market data library, which only sorts whole sectors or markets.
+// Asks the market data library to sort a block, which is a whole sector or market, in the order that the user has chosen.
 void CQuotationViewWithResult::requestNewOrder()
 {
     if (isNewOrderRequested())
-        return sortedBlock->members->reload();
+        return sortedBlock->list->reload();
     const auto& order = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
-    sortedBlock->members->request ({ .blockId = blockToSortLike.toStdString(), .sortField = order.sortField, .descending = order.descending });
+    sortedBlock->list->request ({ .blockId = blockToSort.toStdString(), .sortField = order.sortField, .descending = order.descending });
 }
 
 // Lists securities in the order in which they stand in the sorted block. Those that it lacks follow.
 void CQuotationViewWithResult::showInNewOrder (std::vector<std::string> codes)
 {
     std::ranges::sort (codes);
-    model->setStockList (sortLikeRows (codes, sortedBlock->members->getAllRows()));
+    model->setStockList (sortLikeRows (codes, sortedBlock->list->getAllRows()));
 }
 
 void CQuotationViewWithResult::visibilityChanged()
 {
     CQuotationViewBase::visibilityChanged();
     if (sortedBlock != nullptr)
-        sortedBlock->members->setActive (isVisible());
+        sortedBlock->list->setActive (isVisible());
 }

@@ -215,17 +215,17 @@ public:
 
     void sortByColumn (int columnId, bool descending) override;
     void visibilityChanged() override;
-    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (sortedBlock != nullptr && sortedBlock->members->hasFailed()); }
+    bool hasFailed() const override { return CQuotationViewBase::hasFailed() || (sortedBlock != nullptr && sortedBlock->list->hasFailed()); }
 
 private:
     struct SortedBlock : ns_quote::CQuotationData::Listener
     {
-        explicit SortedBlock (CQuotationViewWithResult& view) : result (view) { members->listener = this; members->setActive (view.isVisible()); }
+        explicit SortedBlock (CQuotationViewWithResult& view) : result (view) { list->listener = this; list->setActive (view.isVisible()); }
         void listChanged() override { result.showInNewOrder (result.getCodes()); }
         void failedOrRecovered() override { result.failedOrRecovered(); }
 
         CQuotationViewWithResult& result;
-        std::shared_ptr<ns_quote::CQuotationData> members = std::make_shared<ns_quote::CQuotationData>();
+        std::shared_ptr<ns_quote::CQuotationData> list = std::make_shared<ns_quote::CQuotationData>();
     };
 
     Place takePlaceAmong (const std::vector<std::string>& codes);
@@ -245,5 +245,5 @@ private:
     std::vector<std::string> getCodes() const;
 
     std::unique_ptr<SortedBlock> sortedBlock;                                    // while the result is sorted by quotes, and takes the block's order
-    juce::String blockToSortLike = AllSharesBlock;
+    juce::String blockToSort = AllSharesBlock;
 };

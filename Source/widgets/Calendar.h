@@ -107,8 +107,8 @@ private:
     juce::Image getIcon (bool isLit) const;
     void openCalendar();
     std::unique_ptr<CCalendar> makeCalendar();
-    Day getOpeningDay() const;
-    std::optional<MonthRange> getMonthRange (Day shownMonth) const;
+    Day getChosenOrLatestDay() const;
+    std::optional<MonthRange> getMonthsBackAndForward (Day shownMonth) const;
     void dateSelected (Day newDay) override;
     void timerCallback() override;
 

@@ -69,16 +69,16 @@ juce::Rectangle<int> addRoomForArrow (juce::Rectangle<int> box, BoxSide side, in
     }
 }
 
-// The tip of the arrow lies on the edge of the area, as near to the middle of the target as the round corners of the box allow.
-juce::Point<float> findArrowTip (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> area, juce::Point<float> targetCentre)
+// Where the arrow of a box ends: as near to the middle of the target as the round corners of the box allow.
+juce::Point<float> findArrowTip (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> boxWithArrow, juce::Point<float> targetCentre)
 {
     const auto nearest = box.reduced (corner + halfArrowWidth).getConstrainedPoint (targetCentre);
     switch (side)
     {
-        case BoxSide::rightOfTarget: return { area.getX(), nearest.y };
-        case BoxSide::leftOfTarget:  return { area.getRight(), nearest.y };
-        case BoxSide::belowTarget:   return { nearest.x, area.getY() };
-        case BoxSide::aboveTarget: default: return { nearest.x, area.getBottom() };
+        case BoxSide::rightOfTarget: return { boxWithArrow.getX(), nearest.y };
+        case BoxSide::leftOfTarget:  return { boxWithArrow.getRight(), nearest.y };
+        case BoxSide::belowTarget:   return { nearest.x, boxWithArrow.getY() };
+        case BoxSide::aboveTarget: default: return { nearest.x, boxWithArrow.getBottom() };
     }
 }
 
@@ -142,12 +142,12 @@ juce::Rectangle<int> CFixDockCallOutBox::getRoom() const
     return display != nullptr ? display->userArea : juce::Rectangle<int> (0, 0, 1920, 1080);
 }
 
-// Puts the box beside its target, on a side where there is enough room.
+// Puts the box beside its target, on a side where there is enough room, and moves it by the offset.
 void CFixDockCallOutBox::updatePosition()
 {
     const auto room = getRoom();
     const auto target = options.parent != nullptr ? options.parent->getLocalArea (nullptr, options.target) : options.target;
-    const int shownArrowLength = isOpaque() ? 0 : juce::roundToInt (arrowLength);
+    const int shownArrowLength = hasArrow() ? juce::roundToInt (arrowLength) : 0;
     const int distance = shownArrowLength + juce::roundToInt (targetGap);
     const juce::Point<int> size (content->getWidth() + 2 * options.inset, content->getHeight() + 2 * options.inset);
     const auto placement = choosePlacement (options.placement, target, distance, size, room);
@@ -227,24 +227,23 @@ void CFixDockCallOutBox::inputAttemptWhenModal()
         close();
 }
 
-// Closes the box when the user releases the mouse button, or the same click would open it again. A double click leaves it open.
+// Closes the box after a click on the button that opened it, once the mouse is released. A double click leaves the box open.
 void CFixDockCallOutBox::closeAfterClickOnButton()
 {
     const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
     if (! isDoubleClick)
-        closesOnRelease = true;
+        closesOnMouseRelease = true;
 }
 
-// Closes the box after a click on its button, or when the user turns from the box to another program.
-// Without a window manager, no program is ever in front, and the box never gets the keyboard: it stays open then.
+// Closes the box when the mouse is released after a click that shall close it, or when the user turns from the box to another program.
 void CFixDockCallOutBox::timerCallback()
 {
-    if (closesOnRelease && ! isMouseButtonDownAnywhere())
+    if (closesOnMouseRelease && ! isMouseButtonDownAnywhere())
         return close();
     keepKeyboardAfterOpening();
     if (hasKeyboardFocus (true))
-        wasInUse = true;
-    if (wasInUse && ! juce::Process::isForegroundProcess())
+        hadKeyboard = true;
+    if (hadKeyboard && ! juce::Process::isForegroundProcess())
         close();
 }
 

@@ -41,6 +41,7 @@ public:
 private:
     CFixDockCallOutBox (std::unique_ptr<juce::Component> content, const CallOut& options);
     juce::Rectangle<int> getRoom() const;
+    bool hasArrow() const { return ! isOpaque(); }
     void moveTo (juce::Rectangle<int> box, CallOut::Placement placement, int shownArrowLength, juce::Rectangle<int> target);
     void open();
     bool isOpen() const { constexpr bool onlyIfForemost = false; return isCurrentlyModal (onlyIfForemost); }
@@ -52,7 +53,7 @@ private:
     std::unique_ptr<juce::Component> content;
     CallOut options;
     juce::Path outline;
-    bool wasInUse = false, closesOnRelease = false;
+    bool hadKeyboard = false, closesOnMouseRelease = false;      // without a window manager, the box never gets the keyboard
     int keyboardTicksLeft = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)

@@ -127,7 +127,7 @@ void CDateBar::openCalendar()
 }
 
 // The chosen day, or else the latest day that can be chosen.
-Day CDateBar::getOpeningDay() const
+Day CDateBar::getChosenOrLatestDay() const
 {
     if (isSet (day))
         return day;
@@ -135,7 +135,7 @@ Day CDateBar::getOpeningDay() const
 }
 
 // How many months the user can turn back and forward in the calendar, if that is limited.
-std::optional<MonthRange> CDateBar::getMonthRange (Day shownMonth) const
+std::optional<MonthRange> CDateBar::getMonthsBackAndForward (Day shownMonth) const
 {
     if (monthRangeOfOwner)
         return monthRangeOfOwner;
@@ -147,10 +147,10 @@ std::optional<MonthRange> CDateBar::getMonthRange (Day shownMonth) const
 // Makes the calendar in which the user chooses a day.
 std::unique_ptr<CCalendar> CDateBar::makeCalendar()
 {
-    const auto openingDay = getOpeningDay();
-    auto newCalendar = clearable ? std::make_unique<CCalendar> (day, placeholder) : std::make_unique<CCalendar> (openingDay);
-    newCalendar->showMonth (isSet (limits.earliest) ? std::max (openingDay, limits.earliest) : openingDay);
-    if (const auto months = getMonthRange (newCalendar->getShownMonth()))
+    const auto chosenOrLatestDay = getChosenOrLatestDay();
+    auto newCalendar = clearable ? std::make_unique<CCalendar> (day, placeholder) : std::make_unique<CCalendar> (chosenOrLatestDay);
+    newCalendar->showMonth (isSet (limits.earliest) ? std::max (chosenOrLatestDay, limits.earliest) : chosenOrLatestDay);
+    if (const auto months = getMonthsBackAndForward (newCalendar->getShownMonth()))
         newCalendar->setMonthRange (*months);
     newCalendar->setDayLimits (limits);
     newCalendar->setAllowedDays (allowedDays);

@@ -4,16 +4,14 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// True if a double click is in fact the third of three quick clicks. The fourth one is a double click again.
-// Ask exactly once for each double click, as the time of the last one is kept here.
+// To be asked once at each double click: true if it is in fact the third of three quick clicks, and false again at the fourth.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
     static juce::Time lastDoubleClick;
     const auto pause = doubleClick.mouseDownTime - lastDoubleClick;
-    const bool isQuick = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
-    const bool isThird = isQuick && doubleClick.getNumberOfClicks() >= 3;
-    const juce::Time longAgo;
-    lastDoubleClick = isThird ? longAgo : doubleClick.mouseDownTime;
+    const bool isRightAfterDoubleClick = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
+    const bool isThird = isRightAfterDoubleClick && doubleClick.getNumberOfClicks() >= 3;
+    lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;
     return isThird;
 }
 

@@ -49,7 +49,7 @@ size_t findFirstFace (const juce::MemoryBlock& fontFile)
     return isCollection (fontFile) ? (size_t) juce::ByteOrder::bigEndianInt (bytes + fontHeaderSize) : 0;
 }
 
-// Finds the place in a font file where the name of a table stands. The names are in alphabetical order.
+// Finds the name of a table in a font file, where the names stand in alphabetical order.
 char* findTableName (juce::MemoryBlock& fontFile, std::string_view wantedName)
 {
     constexpr size_t entrySize = 16, nameSize = 4;
@@ -60,7 +60,7 @@ char* findTableName (juce::MemoryBlock& fontFile, std::string_view wantedName)
         const std::string_view name (bytes + entry, nameSize);
         if (name == wantedName)
             return bytes + entry;
-        if (name.front() > wantedName.front())
+        if (name > wantedName)
             return nullptr;
     }
     return nullptr;
@@ -158,8 +158,8 @@ struct MeasuredText
     float getWidthOfFirst (int numLetters) const { return places[numLetters]; }
     bool isBlank (int letter) const { return juce::CharacterFunctions::isWhitespace (text[letter]); }
 
-    // True if the letters from the first to the last fit into the width. A blank at the end needs no room.
-    bool fits (int first, int last, float width) const { return places[last + 1] - places[first] <= width || isBlank (last); }
+    // True if a letter fits into the line that begins with the letter `lineStart`. A blank needs no room at the end of a line.
+    bool fitsIntoLine (int letter, int lineStart, float width) const { return places[letter + 1] - places[lineStart] <= width || isBlank (letter); }
 
     const juce::String text;
     juce::Array<int> glyphs;
@@ -217,17 +217,17 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
         return;
     const auto font = g.getCurrentFont();
     const MeasuredText line (font, text);
-    const bool needsToolkit = line.lacksLetters() || font.isUnderlined();        // It takes missing letters from other fonts.
-    if (needsToolkit)
+    const bool needsOtherFonts = line.lacksLetters();
+    if (needsOtherFonts || font.isUnderlined())
         return g.drawText (text, area, justification, hasDots);
 
     const auto fittingText = shorten (line, font, area.getWidth(), hasDots);
     const bool isCentred = justification.testFlags (juce::Justification::horizontallyCentred);
     const auto shownText = isCentred ? fittingText.trim() : fittingText;
-    constexpr bool addsMoreDots = false;
-    if (shownText != text)
-        return drawText (g, shownText, area, justification, addsMoreDots);
-    drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
+    if (shownText == text)
+        return drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
+    constexpr bool hasMoreDots = false;
+    drawText (g, shownText, area, justification, hasMoreDots);
 }
 
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)
@@ -281,15 +281,15 @@ void wrapParagraph (const juce::Font& font, const juce::String& text, float widt
 {
     const MeasuredText paragraph (font, text);
     int lineStart = 0, wordStart = 0;
-    for (int i = 1; i < text.length(); ++i)
+    for (int letter = 1; letter < text.length(); ++letter)
     {
-        if (mayBreakBetween (text[i - 1], text[i]))
-            wordStart = i;
-        if (paragraph.fits (lineStart, i, width))
+        if (mayBreakBetween (text[letter - 1], text[letter]))
+            wordStart = letter;
+        if (paragraph.fitsIntoLine (letter, lineStart, width))
             continue;
         const bool isWordTooLong = wordStart == lineStart;
         if (isWordTooLong)
-            wordStart = i;
+            wordStart = letter;
         lines.add (text.substring (lineStart, wordStart).trimEnd());
         lineStart = wordStart;
     }

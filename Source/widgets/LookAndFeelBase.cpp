@@ -193,12 +193,12 @@ juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
     return LookAndFeel_V3::createComboBoxTextBox (box);
 }
 
-// Lets the list of a combo box open below the box. To keep an item visible, the toolkit would lay the list over the box.
+// Lets the list of a combo box open below the box, where the toolkit would lay the list over the box to keep the chosen item visible.
 juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::ComboBox& box, juce::Label& label)
 {
     constexpr int noItem = 0;
     const auto options = LookAndFeel_V3::getOptionsForComboBoxPopupMenu (box, label);
-    return listsCoverTheirBox ? options.withItemThatMustBeVisible (noItem) : options;
+    return wouldListCoverBox ? options.withItemThatMustBeVisible (noItem) : options;
 }
 
 juce::Font LookAndFeelBase::getComboBoxFont (juce::ComboBox& box) { return makeYaHeiFont (std::min (labelHeight, (float) box.getHeight() * 0.8f)); }

@@ -11,10 +11,10 @@ juce::Rectangle<int> drawIcon (juce::Graphics& g, const juce::Drawable& icon, ju
 {
     constexpr float gap = 6.0f, opacity = 1.0f;
     const auto size = icon.getDrawableBounds();
-    const float margin = 0.15f * (float) area.getWidth();
+    const float distanceFromMenuEdge = 0.15f * (float) area.getWidth();
     const float y = (float) area.getY() + ((float) area.getHeight() - size.getHeight()) / 2.0f;
-    icon.drawWithin (g, { margin, y, size.getWidth(), size.getHeight() }, juce::RectanglePlacement::stretchToFit, opacity);
-    return area.withTrimmedLeft ((int) (margin + size.getWidth() + gap));
+    icon.drawWithin (g, { distanceFromMenuEdge, y, size.getWidth(), size.getHeight() }, juce::RectanglePlacement::stretchToFit, opacity);
+    return area.withTrimmedLeft ((int) (distanceFromMenuEdge + size.getWidth() + gap));
 }
 
 juce::Colour getTextColour (const juce::LookAndFeel& look, bool active, bool highlighted, const juce::Colour* ownColour)
@@ -41,15 +41,14 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
     g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-// Moves a new menu aside: letting go of the mouse would choose the entry under it, and the toolkit closes a submenu that touches its menu.
+// Moves a new menu that lies under the mouse aside, and a submenu away from the menu at its right.
 juce::Rectangle<int> moveAwayFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
     const bool isUnderMouse = menu.expanded (1, 0).contains (mouse);
-    const bool isMouseInLeftHalf = mouse.x < menu.getCentreX();
     if (isUnderMouse)
-        return isMouseInLeftHalf ? menu.translated (4, 0) : menu.translated (-4, 0);
-    const bool isLeftOfMouse = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
-    return isLeftOfMouse ? menu.translated (-1, 0) : menu;
+        return mouse.x < menu.getCentreX() ? menu.translated (4, 0) : menu.translated (-4, 0);
+    const bool isSubmenuOnLeft = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
+    return isSubmenuOnLeft ? menu.translated (-1, 0) : menu;
 }
 
 struct ReturnKeyOfMenus final : juce::KeyListener

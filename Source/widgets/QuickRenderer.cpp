@@ -46,17 +46,18 @@ public:
         state().toPixels = transform.followedBy (state().toPixels);
         forgetSizeOfLetters();
         if (hasGradient())
-            transformGradient();
+            passGradientToToolkit();
     }
     float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (state().toPixels.getDeterminant())); }
 
+    // Chooses the colour or the gradient for all that is painted from now on.
     void setFill (const juce::FillType& fill) override
     {
         state().fill = fill;
-        if (hasGradient())
-            transformGradient();
-        else
+        if (fill.isColour())
             Toolkit::setFill (fill);
+        else
+            passGradientToToolkit();
     }
     void setOpacity (float opacity) override { state().fill.setOpacity (opacity); Toolkit::setOpacity (opacity); }
     void setFont (const juce::Font& font) override { forgetSizeOfLetters(); Toolkit::setFont (font); }
@@ -81,15 +82,13 @@ public:
     }
     bool clipToRotated (const juce::RectangleList<int>& areas) { clipToPath (areas.toPath(), {}); return ! isClipEmpty(); }
     bool clipToPixels (const juce::RectangleList<int>& areas) { state().clipAreas.clipTo (areas); return Toolkit::clipToRectangleList (areas); }
-    // Leaves out an area that something else will cover.
+    // Saves the time to paint an area that something else will cover.
     void excludeClipRectangle (const juce::Rectangle<int>& area) override
     {
-        if (isRotated())
-            return;
-        const auto covered = getPixelsWithin (area);
-        state().clipAreas.subtract (covered);
-        Toolkit::excludeClipRectangle (covered);
+        if (! isRotated())
+            excludePixels (getPixelsWithin (area));
     }
+    void excludePixels (juce::Rectangle<int> area) { state().clipAreas.subtract (area); Toolkit::excludeClipRectangle (area); }
     void clipToPath (const juce::Path& path, const juce::AffineTransform& transform) override
     {
         state().isPaintedByToolkit = true;
@@ -164,14 +163,14 @@ public:
     // Draws a character of a text. Its shape is kept for the next time, unless the character is turned or scaled.
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
-        const bool isTurnedOrScaled = ! transform.isOnlyTranslation();
-        if (isTurnedOrScaled || ! canWriteTexts())
+        if (! transform.isOnlyTranslation() || ! canWriteTextsIntoPicture())
             return fillGlyphOutline (glyph, transform);
-        const auto& shape = getScaledGlyphs().get (glyph);
+        const auto toPixels = transform.followedBy (state().toPixels);
+        const auto& shape = getShapesOfCharacters().get (glyph);
         if (isEmojiOrSpace (shape))
-            GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels));
+            GlyphRenderer::drawGlyph (glyph, toPixels);
         else
-            writeShape (shape, getOrigin (transform).transformedBy (state().toPixels));
+            writeShape (shape, getOrigin (toPixels));
     }
     static bool isEmojiOrSpace (const GlyphShapes::Shape& shape) { return shape.levels.empty(); }
 
@@ -208,10 +207,10 @@ private:
     const State& state() const { return states.back(); }
 
     // Whether texts can be written straight into the picture. Otherwise the toolkit has to paint them.
-    bool canWriteTexts() const { return ! state().isPaintedByToolkit && state().fill.isColour() && ! isRotated(); }
+    bool canWriteTextsIntoPicture() const { return ! state().isPaintedByToolkit && state().fill.isColour() && ! isRotated(); }
 
     // The same for all else, which is written only into pictures with transparency: they have 32 bits for each pixel.
-    bool canWritePixels() const { return pixels.pixelFormat == juce::Image::ARGB && canWriteTexts(); }
+    bool canWritePixels() const { return pixels.pixelFormat == juce::Image::ARGB && canWriteTextsIntoPicture(); }
 
     // Also when mirrored. Then the sides of a rectangle aren't those of a rectangle of pixels.
     bool isRotated() const
@@ -251,11 +250,11 @@ private:
     bool hasFullOpacity() const { return getColour().getAlpha() == 255; }
     bool hasGradient() const { return ! state().fill.isColour(); }
     void forgetSizeOfLetters() { state().scaledGlyphs = nullptr; }
-    void transformGradient() { Toolkit::setFill (state().fill.transformed (state().toPixels)); }
+    void passGradientToToolkit() { Toolkit::setFill (state().fill.transformed (state().toPixels)); }
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }
     juce::PixelRGB* opaquePixelAt (int x, int y) const { return reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y)); }
 
-    GlyphShapes& getScaledGlyphs()
+    GlyphShapes& getShapesOfCharacters()
     {
         auto& glyphs = state().scaledGlyphs;
         if (glyphs == nullptr)
@@ -384,7 +383,7 @@ private:
         }
     }
 
-    // Draws the part of a line that lies in one column of pixels, as far as it is within the given rows.
+    // Draws the part of a line that lies in one column of pixels, within the given rows. For a steep line, columns and rows are exchanged.
     void writeColumn (const LinePiece& line, int column, juce::Range<int> rows, Pixel colour) const
     {
         const FixedPoint top = line.getTop (column), bottom = top + line.height;
@@ -484,14 +483,14 @@ class PaintedContentCache final : public juce::CachedComponentImage
 public:
     explicit PaintedContentCache (juce::Component& newComponent) : component (newComponent) {}
 
-    // Paints the component in its window or for a snapshot, if possible from the picture that was kept of it.
+    // Paints the component. In its window, the picture that was kept of it is only used if that saves time.
     void paint (juce::Graphics& g) override
     {
         auto* rendererOfWindow = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
         if (rendererOfWindow == nullptr)
             drawSnapshot (g);
-        else if (needsPicture (g.getClipBounds()))
-            drawInWindow (g, *rendererOfWindow);
+        else if (shouldUsePicture (g.getClipBounds()))
+            paintFromPicture (g, *rendererOfWindow);
         else
             paintWithoutPicture (g);
     }
@@ -502,7 +501,7 @@ public:
 
 private:
     // Whether the component is shown from its kept picture. That saves no time while most of the component keeps changing.
-    bool needsPicture (juce::Rectangle<int> areaToPaint) const
+    bool shouldUsePicture (juce::Rectangle<int> areaToPaint) const
     {
         const bool isTransparent = ! component.isOpaque() || component.getAlpha() < 1;
         return isTransparent || ! (hasLargeChange() || changedAreas.containsRectangle (areaToPaint));
@@ -522,7 +521,7 @@ private:
     void useOpacityOfComponent (juce::Graphics& g) const { g.setColour (juce::Colours::black.withAlpha (component.getAlpha())); }
 
     // Draws the kept picture of the component in its window.
-    void drawInWindow (juce::Graphics& window, QuickRenderer& rendererOfWindow)
+    void paintFromPicture (juce::Graphics& window, QuickRenderer& rendererOfWindow)
     {
         useOpacityOfComponent (window);
         const auto componentToWindow = rendererOfWindow.getTransformToPixels();

@@ -455,27 +455,27 @@ void CTabBarComponent::scrollBy (int numTabs)
     layOutTabs();
 }
 
-// Places the tabs, two buttons that scroll the tabs if not all fit, the buttons that a derived bar adds, and the button that hides the content.
+// Places the tabs and all buttons of the bar.
 void CTabBarComponent::layOutTabs()
 {
     auto area = getLocalBounds();
     if (minimizeButton->isVisible())
         minimizeButton->setBounds (area.removeFromRight (minimizeButtonSize));
-    const int addedButtonsEnd = area.getRight();
-    area.removeFromRight (getWidthOfAddedButtons());
+    auto areaOfTabs = area;
+    areaOfTabs.removeFromRight (getWidthOfAddedButtons());
 
-    const bool hasScrollButtons = getWidthOfTabs (0, getNumTabs()) > area.getWidth();
+    const bool hasScrollButtons = getWidthOfTabs (0, getNumTabs()) > areaOfTabs.getWidth();
     scrollLeft->setVisible (hasScrollButtons);
     scrollRight->setVisible (hasScrollButtons);
     if (hasScrollButtons)
     {
-        scrollRight->setBounds (area.removeFromRight (scrollButtonWidth));
-        scrollLeft->setBounds (area.removeFromRight (scrollButtonWidth));
+        scrollRight->setBounds (areaOfTabs.removeFromRight (scrollButtonWidth));
+        scrollLeft->setBounds (areaOfTabs.removeFromRight (scrollButtonWidth));
     }
 
-    const int tabsEnd = placeTabs (area.getWidth());
+    const int tabsEnd = placeTabs (areaOfTabs.getWidth());
     const int addedButtonsStart = hasScrollButtons ? scrollRight->getRight() : tabsEnd;
-    placeAddedButtons ({ addedButtonsStart, 0, addedButtonsEnd - addedButtonsStart, getHeight() });
+    placeAddedButtons ({ addedButtonsStart, 0, area.getRight() - addedButtonsStart, getHeight() });
     repaint();
 }
 

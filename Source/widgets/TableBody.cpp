@@ -130,17 +130,17 @@ int TableBody::getRowAt (int y) const
 }
 
 // Where a row that the user holds or double-clicks stands now, as the list may have got another order. noRow: it has left the list.
-int TableBody::findRowAgain (int formerRow) const
+int TableBody::findPresentRow (int formerRow) const
 {
-    const bool keepsPlace = ! table.rowOfCode || codeOfClickedRow.isEmpty();
-    return keepsPlace ? formerRow : table.rowOfCode (codeOfClickedRow);
+    const bool keepsPlace = ! table.rowOfCode || codeOfFirstClick.isEmpty();
+    return keepsPlace ? formerRow : table.rowOfCode (codeOfFirstClick);
 }
 
 // The row that the user has clicked. The second click of a double click is for the same row as the first one, even if that row has moved meanwhile.
 int TableBody::findClickedRow (const juce::MouseEvent& event) const
 {
     const int rowUnderMouse = getRowAt (event.y);
-    return event.getNumberOfClicks() > 1 ? findRowAgain (rowUnderMouse) : rowUnderMouse;
+    return event.getNumberOfClicks() > 1 ? findPresentRow (rowUnderMouse) : rowUnderMouse;
 }
 
 int TableBody::getColumnAt (int x) const
@@ -189,13 +189,12 @@ void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
 // Selects the clicked row, and tells the listener about the click.
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
+    if (event.getNumberOfClicks() == 1)
+        rememberFirstClick (getRowAt (event.y));
     const int row = findClickedRow (event), column = getColumnAt (event.x);
-    const bool isFirstClick = event.getNumberOfClicks() == 1;
-    if (isFirstClick)
-        rememberClickedRow (row);
     if (row < 0)
         return reportBackgroundClick (event);
-    endDrag();
+    endDragByOtherButton();
     const juce::Component::SafePointer<CTableView> tableIfAlive (&table);
     selectClickedRow (row, event.mods);
     if (tableIfAlive == nullptr || table.listener == nullptr)
@@ -206,13 +205,13 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
         table.listener->cellClicked (row, column);
 }
 
-void TableBody::rememberClickedRow (int row) { codeOfClickedRow = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String(); }
+void TableBody::rememberFirstClick (int row) { codeOfFirstClick = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String(); }
 
-// Tells the listener about a click below the last row. The second click of a double click doesn't count if the first one was on a row.
+// Tells the listener about a click below the last row, unless it is the second click of a double click that began on a row.
 void TableBody::reportBackgroundClick (const juce::MouseEvent& event)
 {
-    const bool wasFirstClickOnRow = codeOfClickedRow.isNotEmpty();
-    if (! wasFirstClickOnRow && table.listener != nullptr)
+    const bool beganOnRow = codeOfFirstClick.isNotEmpty();
+    if (! beganOnRow && table.listener != nullptr)
         table.listener->backgroundClicked (event);
 }
 
@@ -244,7 +243,7 @@ void TableBody::mouseDrag (const juce::MouseEvent& event)
 }
 
 // Begins to drag the row on which the user has pressed the mouse button. The row may have moved since then.
-void TableBody::beginDrag (int pressedRow) { draggedRow = findRowAgain (pressedRow); numRowsAtDragStart = table.getNumRows(); }
+void TableBody::beginDrag (int pressedRow) { draggedRow = findPresentRow (pressedRow); numRowsAtDragStart = table.getNumRows(); }
 
 // Marks where the dragged row would go. While the mouse is above or below the list, the list scrolls.
 void TableBody::dragTo (int mouseY)
@@ -263,7 +262,7 @@ bool TableBody::cancelDrag()
 {
     if (! isDragging())
         return false;
-    endDrag();
+    draggedRow = noRow;
     isDragCancelled = true;
     repaint();
     return true;
@@ -283,11 +282,11 @@ void TableBody::mouseUp (const juce::MouseEvent&)
 void TableBody::dropRow (int dropped, int rowBelow)
 {
     repaint();
-    const int from = findRowAgain (dropped);
+    const int from = findPresentRow (dropped);
+    const bool wereRowsAddedOrRemoved = from < 0 || table.getNumRows() != numRowsAtDragStart;
     preventDoubleClick();
     const bool movesDown = rowBelow > from;
     const int to = movesDown ? rowBelow - 1 : rowBelow;
-    const bool wereRowsAddedOrRemoved = from < 0 || table.getNumRows() != numRowsAtDragStart;
     if (! wereRowsAddedOrRemoved && to != from && table.listener != nullptr)
         table.listener->rowMoved (from, to);
 }

@@ -108,7 +108,8 @@ void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const 
     for (const auto& cell : shown)
     {
         const auto textArea = rest.removeFromLeft (cell.getPreferredWidth (font));
-        cell.paint (g, textArea.expanded (padding, 0), font, juce::Justification::centredLeft);
+        const auto areaWithMargins = textArea.expanded (padding, 0);
+        cell.paint (g, areaWithMargins, font, juce::Justification::centredLeft);
         rest.removeFromLeft (gapBetweenCells);
     }
 }

@@ -111,7 +111,7 @@ void TableColumns::layOut (int availableWidth, int numFrozen, int scrollPosition
     }
 }
 
-// The part of a column that is in sight. It is empty if a number would be cut in half, as its rest would look like another number.
+// The part of a column that is in sight. It is empty for a column of numbers of which less than half is in sight.
 juce::Range<int> TableColumns::getReadablePart (const Place& place) const
 {
     const int leftEdge = place.frozen ? 0 : frozenWidth;

@@ -208,7 +208,7 @@ void TableHeader::mouseUp (const juce::MouseEvent& event)
     }
 }
 
-// The column that the user is dragging or resizing gets back its place and its width. Returns false if there is no such column.
+// Ends what the user has begun with the mouse, such as dragging a column. A column that he was resizing gets back its width.
 bool TableHeader::cancelDrag()
 {
     const auto cancelled = action;

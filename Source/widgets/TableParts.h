@@ -63,7 +63,7 @@ private:
     enum class ColumnKind { scrolling, frozen };
 
     int  getRowAt (int y) const;                         // noRow below the last one
-    int  findRowAgain (int formerRow) const;
+    int  findPresentRow (int formerRow) const;
     int  findClickedRow (const juce::MouseEvent&) const;
     int  getColumnAt (int x) const;                      // -1 right of the last one
     int  findRowBelowDrop (int y) const;                 // the dragged row goes right above that row
@@ -77,17 +77,17 @@ private:
     bool isDragging() const { return draggedRow >= 0; }
     void beginDrag (int pressedRow);
     void dragTo (int mouseY);
-    void endDrag() { draggedRow = noRow; }
-    void rememberClickedRow (int row);
+    void endDragByOtherButton() { draggedRow = noRow; }
+    void rememberFirstClick (int row);
     void reportBackgroundClick (const juce::MouseEvent&);
     void selectClickedRow (int row, const juce::ModifierKeys&);
     void dropRow (int dropped, int rowBelow);
-    void preventDoubleClick() { codeOfClickedRow.clear(); }      // the next click is for the row that is under the mouse by then
+    void preventDoubleClick() { codeOfFirstClick.clear(); }      // the next click is for the row that is under the mouse by then
 
     CTableView& table;
     juce::Font font;
     int hoveredRow = noRow;
-    juce::String codeOfClickedRow;                       // of the row where the last double click or drag began; empty: elsewhere, or it has none
+    juce::String codeOfFirstClick;                       // of the row where the last double click or drag began; empty: elsewhere, or it has none
     int draggedRow = noRow, rowBelowDrop = noRow, numRowsAtDragStart = 0;
     bool isDragCancelled = false;                        // until the button is released
 };

@@ -10,7 +10,7 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
     juce::Array<int> glyphOfCharacter;
     juce::Array<float> startsAndEnd;
     getGlyphs (font, text, glyphOfCharacter, startsAndEnd);
-    uncutWidth = shownWidth = startsAndEnd.getLast();
+    uncutWidth = neededWidth = startsAndEnd.getLast();
     int numShown = glyphOfCharacter.size();
     if (uncutWidth > allowedWidth)
     {
@@ -33,12 +33,12 @@ int TextRun::countCharactersBefore (const TextRun& dots, const juce::Array<float
     return count;
 }
 
-// Ends the text with dots, if there is room for them.
+// Ends the text with three dots, which are a single character, if there is room for them.
 void TextRun::addDots (const TextRun& dots, float place)
 {
-    shownWidth = place + dots.getWidth();
-    if (shownWidth <= allowedWidth)
-        glyphs.push_back ({ dots.glyphs[0].number, place });
+    neededWidth = place + dots.getWidth();
+    if (neededWidth <= allowedWidth)
+        glyphs.push_back ({ dots.glyphs.front().number, place });
 }
 
 // Whether another text would look exactly like this one: the same text in the same font, not cut or cut at the same width.
@@ -52,7 +52,7 @@ void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justif
 {
     if (glyphs.empty())
         return;
-    const auto place = justification.appliedToRectangle (juce::Rectangle<float> (shownWidth, font.getHeight()), area);
+    const auto place = justification.appliedToRectangle (juce::Rectangle<float> (neededWidth, font.getHeight()), area);
     const float baseline = place.getY() + font.getAscent();
     g.setFont (font);
     for (const auto& glyph : glyphs)

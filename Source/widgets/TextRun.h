@@ -12,7 +12,7 @@ public:
     TextRun (const juce::String& text, const juce::Font& font, float maxWidth);   // cut with "..." when longer
 
     bool  matches (const juce::String& text, const juce::Font& font, float maxWidth) const;
-    float getWidth() const { return shownWidth; }
+    float getWidth() const { return neededWidth; }
 
     // In the colour that is set; changes the font.
     void draw (juce::Graphics&, juce::Rectangle<float> area, juce::Justification) const;
@@ -26,7 +26,7 @@ private:
     juce::String text;
     juce::Font font;
     std::vector<Glyph> glyphs;
-    float shownWidth = 0, uncutWidth = 0, allowedWidth = 0;
+    float neededWidth = 0, uncutWidth = 0, allowedWidth = 0;
 };
 
 // Draws a text at the left of the area, and takes the text's room from the area: the next text begins where this one ends.

@@ -10,7 +10,7 @@
 #endif
 
 // A list of choices covers its box where one of the entries must be visible, as the chosen one otherwise is.
-constexpr bool listsCoverTheirBox = JUCE_MAJOR_VERSION >= 9;
+constexpr bool wouldListCoverBox = JUCE_MAJOR_VERSION >= 9;
 
 // The glyphs of a line of text, one for each character, and where each begins; the last place is the line's end. Appended to what is
 // there. A glyph is 0 where the font lacks the character.
