@@ -12,8 +12,9 @@
 
 static constexpr int headerHeight = 26, rowNumberColumn = 1;
 
+// A list of the shares that the user has put into one of his groups.
 MyStockComponent::MyStockComponent (const PanelContext& context)
-    : CQuotationViewWithResult (context), codeToSelect (context.params.code), isGroupNamedByCommand (context.waitsForCommand)
+    : CQuotationViewWithResult (context), codeToSelect (context.params.code), waitsForGroupCommand (context.waitsForCommand)
 {
     placeholder.onAdd = [this] { addStock(); };
     addChildComponent (placeholder);
@@ -32,7 +33,7 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
     if (! showsRowNumbers)
         view.setColumnVisible (rowNumberColumn, false);
     view.setRowDragEnabled (isInUserOrder());
-    if (! isGroupNamedByCommand)
+    if (! waitsForGroupCommand)
         showGroup (getGroupToBeginWith (settings));
 }
 

@@ -47,7 +47,7 @@ private:
 
     GroupName shownGroup;
     const juce::String codeToSelect;                                 // of the share for which the page was opened
-    const bool isGroupNamedByCommand;                                // shows nothing before that command
+    const bool waitsForGroupCommand;                                 // shows nothing before that command
     bool isSmallList = false;                                        // on the home page
     CAddMyStockComponent placeholder;
     CallbackHandle changes;

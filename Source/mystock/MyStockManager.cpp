@@ -12,9 +12,8 @@ JUCE_IMPLEMENT_SINGLETON (CMyStockMgr)
 
 namespace
 {
-// Visitors have no watch lists of their own.
 constexpr int levelsWithWatchLists = account_levels::registered | account_levels::trial | account_levels::paid8 | account_levels::paid16
-                                     | account_levels::paid32 | account_levels::paid64 | account_levels::paid128;
+                                     | account_levels::paid32 | account_levels::paid64 | account_levels::paid128;     // visitors have none
 constexpr int widestName = 20;                           // in letters; a Chinese character is as wide as two
 
 GroupName defaultGroup() { return GroupName (getMyStockGroupName()); }
@@ -175,8 +174,8 @@ juce::String CMyStockMgr::proposeGroupName (const juce::StringArray& otherTakenN
 {
     for (int tries = 0; tries < maxGroups; ++tries)
     {
-        lastProposedNumber = lastProposedNumber % maxGroups + 1;
-        const auto name = "新建组"_s + juce::String (lastProposedNumber);
+        numberInNewGroupName = numberInNewGroupName % maxGroups + 1;
+        const auto name = "新建组"_s + juce::String (numberInNewGroupName);
         if (! hasGroup (GroupName (name)) && ! otherTakenNames.contains (name, true))
             return name;
     }
@@ -291,12 +290,12 @@ void CMyStockMgr::reload()
     collectCodes();
 }
 
-// Ends the former user's connection to the server, and forgets the names of his groups.
+// Forgets all about the former user's groups.
 void CMyStockMgr::forgetFormerUser()
 {
     cloud = nullptr;
     getWatchLists().replacedNames.clear();
-    lastProposedNumber = 1;
+    numberInNewGroupName = 1;
 }
 
 // Keeps the user's watch lists the same on this machine and on the server.

@@ -59,7 +59,7 @@ private:
     std::unordered_set<juce::String> codesOfAllGroups;   // in capitals
     std::unique_ptr<CloudGroups> cloud;                  // null: nobody, or a visitor
     std::string localKey;                                // the user whose groups the local copy holds
-    int lastProposedNumber = 1;                          // 2 in "新建组2"
+    int numberInNewGroupName = 1;                        // 2 in "新建组2"
     bool changedElsewhere = false;
     CallbackHandle userEnds, userBegins;
 

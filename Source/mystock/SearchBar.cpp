@@ -8,6 +8,7 @@
 static constexpr int fieldWidth = 212, fieldHeight = 24, largestMargin = 15, listHeight = 207;
 static constexpr juce::uint32 highlightBlue = 0xff169dff;
 
+// A search field with a list of matches, which is called "keyboard spirit".
 CSearchBar::CSearchBar (bool hasResetButton)
     : matchList ({ .historyKind = searchBarHistory, .categoryMask = searchedShares | searchedSectors, .clickableHistory = true, .rowLimit = 10 }),
       resetButton ("重置"_s)
@@ -58,13 +59,13 @@ void CSearchBar::showText (const juce::String& text)
 
 void CSearchBar::placePopup() { matchList.place (editor, { editor.getWidth(), listHeight }, false); }
 
-// Lists what matches the text in the search field. Returns false if the key wasn't used.
+// Passes what the user types on to the list of matches. Returns false if the key wasn't used.
 bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
     if (key == juce::KeyPress::escapeKey)
         return handleEscape();
     if (text.isEmpty())
-        endShownSearch();
+        removeResultFromPage();
     if (isArrowKey (key) && ! matchList.isVisible())
     {
         editor.giveFocusBack();
@@ -77,14 +78,14 @@ bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String
 // Escape ends the search whose result is on show, and closes the list of matches. Returns false if there was nothing to end and to close.
 bool CSearchBar::handleEscape()
 {
-    const bool endedSearch = endShownSearch();
+    const bool endedSearch = removeResultFromPage();
     const bool closedList = matchList.isVisible();
     matchList.setVisible (false);
     return endedSearch || closedList;
 }
 
 // Tells the page not to show the result of a search any longer. Returns false if the page shows no such result.
-bool CSearchBar::endShownSearch()
+bool CSearchBar::removeResultFromPage()
 {
     if (editor.textOfShownSearch.isEmpty())
         return false;
@@ -99,7 +100,7 @@ void CSearchBar::editorClicked()
     matchList.loadHistory (pickedShares | pickedSectors);
 }
 
-// The user has chosen a share. If he typed its code, the field shows the whole code, and otherwise its name.
+// The user has chosen a share. If he typed a code, the field shows the short code of the share, and otherwise its name.
 void CSearchBar::onItemChosen (const v1::ObjInfo& item, const juce::String& typedText)
 {
     const bool typedCode = typedText.containsOnly ("shSH0123456789");

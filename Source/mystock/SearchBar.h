@@ -26,7 +26,7 @@ private:
     bool editorKeyPressed (const juce::KeyPress& key, const juce::String& text) override;
     static bool isArrowKey (const juce::KeyPress& key) { return key == juce::KeyPress::upKey || key == juce::KeyPress::downKey; }
     bool handleEscape();
-    bool endShownSearch();
+    bool removeResultFromPage();
     void editorClicked() override;
     void placePopup() override;
     void onItemChosen (const v1::ObjInfo& item, const juce::String& typedText) override;

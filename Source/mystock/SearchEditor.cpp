@@ -107,12 +107,10 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     const bool wasUsed = listener->editorKeyPressed (key, typedText);
     if (self == nullptr)
         return true;
-    if (keepsFocusWhenEmpty)
-        return wasUsed || typedText.isNotEmpty();
-    const bool hasListenerShownText = ! isEmpty();
-    if (! hasListenerShownText && ! isListOpen())
+    const bool wasTextRemoved = typedText.isNotEmpty(), canLeaveField = ! keepsFocusWhenEmpty;
+    if (isEmpty() && ! isListOpen())
         endSearch();
-    return true;
+    return wasUsed || wasTextRemoved || canLeaveField;
 }
 
 // Returns the keyboard to where the user was before the search. In dialogs, the field keeps it.

@@ -21,7 +21,7 @@ class Lookup
 {
 public:
     // Whether some name or code begins with the text, and the security whose whole name or code the text is.
-    struct Answer { bool isBeginning = false; std::optional<v1::ObjInfo> security {}; };
+    struct Answer { bool isBeginning = false; std::unique_ptr<v1::ObjInfo> security {}; };
 
     const Answer& find (const juce::String& text)
     {
@@ -32,17 +32,17 @@ public:
     }
 
 private:
-    // Looks for securities whose name or code begins with the text.
+    // Finds out whether some name or code begins with the text, and which security has the text as its whole name or code.
     static Answer askLibrary (const juce::String& text)
     {
         Answer answer;
         for (const auto& match : findBestMatches (text))
         {
-            if (! isInMiddle (text, match.name))
+            if (beginsWith (match, text))
                 answer.isBeginning = true;
             const bool isNameOrCode = isSame (match.code, text) || isSame (match.shortCode, text) || isSame (match.name, text);
-            if (isNameOrCode && ! answer.security)
-                answer.security = match;
+            if (isNameOrCode && answer.security == nullptr)
+                answer.security = std::make_unique<v1::ObjInfo> (match);
         }
         return answer;
     }
@@ -56,7 +56,8 @@ private:
         return bestMatches;
     }
 
-    static bool isInMiddle (const juce::String& text, const std::string& name) { return juce::String (name).indexOfIgnoreCase (text) > 0; }
+    // The library also finds names with the text in their middle.
+    static bool beginsWith (const v1::ObjInfo& match, const juce::String& text) { return juce::String (match.name).indexOfIgnoreCase (text) <= 0; }
     static bool isSame (const std::string& a, const juce::String& b) { return ! a.empty() && b.equalsIgnoreCase (juce::String (a)); }
 
     std::unordered_map<juce::String, Answer> answers;
@@ -78,12 +79,12 @@ struct Word
     const v1::ObjInfo* security = nullptr;               // whose name or code this is as a whole
 };
 
-// Reads the text from `start` on, as long as some name or code begins with what was read.
+// Reads the longest word from `start` on with which some name or code begins.
 Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
 {
-    Word word { .start = start, .end = start + 1, .security = nullptr };
+    Word longestWord { .start = start, .end = start + 1, .security = nullptr };
     if (isBlank (text[start]))
-        return word;
+        return longestWord;
     juce::String candidate;
     for (size_t i = start; i < text.size(); ++i)
     {
@@ -91,10 +92,9 @@ Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
         const auto& answer = lookup.find (candidate);
         if (! answer.isBeginning)
             break;
-        word.security = answer.security ? &*answer.security : nullptr;
-        word.end = i + 1;
+        longestWord = { .start = start, .end = i + 1, .security = answer.security.get() };
     }
-    return word;
+    return longestWord;
 }
 
 // Reads a text word by word, and finds the securities that it names.
@@ -109,19 +109,19 @@ public:
     {
         const auto previousWord = word;
         word = readWord (text, previousWord.end, lookup);
-        if (isPartOfNumber() || isEndOfUnknownName (previousWord))
+        if (isPartOfLongerNumber (word) || isPartOfLongerName (word, previousWord))
             word.security = nullptr;
         return word.security;
     }
 
 private:
-    bool isPartOfNumber() const { return isBetween (isDigit, text, word.end); }
+    bool isPartOfLongerNumber (const Word& code) const { return isBetween (isDigit, text, code.end); }
 
     // Whether the word is an industry, such as 银行 (banks), at the end of an unknown company's name.
-    bool isEndOfUnknownName (const Word& previousWord) const
+    bool isPartOfLongerName (const Word& name, const Word& previousWord) const
     {
-        const bool isIndustry = word.security != nullptr && word.security->isIndex();
-        return isIndustry && previousWord.security == nullptr && isBetween (isChinese, text, word.start);
+        const bool isIndustry = name.security != nullptr && name.security->isIndex();
+        return isIndustry && previousWord.security == nullptr && isBetween (isChinese, text, name.start);
     }
 
     const std::wstring text;

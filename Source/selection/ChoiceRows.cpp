@@ -43,16 +43,16 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size that the row needs for its choices, if it may be `width` wide. Later lines may hold one choice more than the first.
+// The size that the row needs for its choices, if it may be `width` wide. The title counts as a choice of the first line.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
     if (choices.empty() || width < cellWidth)
         return {};
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
-    const int mostInFirst = choicesInLines.front(), mostInLater = mostInFirst + 1;
-    const int numColumns = numLines == 1 ? mostInFirst : mostInLater;
-    const int neededWidth = firstX + numColumns * cellWidth;
+    const int mostBesideTitle = choicesInLines.front(), mostBelowTitle = mostBesideTitle + 1;
+    const int mostInLine = numLines == 1 ? mostBesideTitle : mostBelowTitle;
+    const int neededWidth = firstX + mostInLine * cellWidth;
     return { juce::jmin (neededWidth, width), numLines * lineHeight + (numLines - 1) * lineGap };
 }
 

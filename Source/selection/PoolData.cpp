@@ -76,10 +76,8 @@ constexpr PoolRecord table[]
     { Pool::research, "MuBiao_YB", askStrategy<Type::research> }, { Pool::whiteHorse, "MuBiao_BM", askStrategy<Type::whiteHorse> },
     { Pool::forecast, "MuBiao_YQ", askStrategy<Type::forecast> }, { Pool::basic, "MuBiao_JC", askStrategy<Type::basic> },
     { Pool::combined, "MuBiao_ZH", askStrategy<Type::combined> }, { Pool::technical, "MuBiao_JS", askStrategy<Type::technical> },
-    { Pool::funds, "MuBiao_ZJ", askStrategy<Type::funds> },
-    { Pool::choice, "JingXuan", askStrategy<Type::choice>, "%Y-%m-%d" },
-    { Pool::featureIndicator, "TeSeZhiBiao", askNewSignal },
-    { Pool::signalCombination, "yijiansandiao", askSignalCombination },
+    { Pool::funds, "MuBiao_ZJ", askStrategy<Type::funds> }, { Pool::choice, "JingXuan", askStrategy<Type::choice>, "%Y-%m-%d" },
+    { Pool::featureIndicator, "TeSeZhiBiao", askNewSignal }, { Pool::signalCombination, "yijiansandiao", askSignalCombination },
     { Pool::researchPages, "YanBaoCeLue", nullptr },
     { Pool::marginTrading, "LrclStockPool",
       [] (const PoolRequest& request, JsonCallback callback) { marginTradingPool::getResult (encode (request.signal), std::move (callback)); } },
@@ -116,12 +114,13 @@ int64_t readDayAndMinute (const juce::var& answer)
     return juce::Time (year, month - 1, day, hour, minute).toMilliseconds();     // the toolkit counts months from 0
 }
 
-// When the server updated a pool, in milliseconds.
+// When the server updated a pool, in milliseconds. The answer has the time of each pool under the pool's name.
 int64_t readUpdateTime (Pool pool, const juce::var& answer)
 {
     if (pool == Pool::northbound)
         return readDayAndMinute (answer);
-    return readInt64 (answer, juce::Identifier (juce::String (findRecord (pool).nameAtServer)));
+    const juce::Identifier nameOfPool (juce::String (findRecord (pool).nameAtServer));
+    return readInt64 (answer, nameOfPool);
 }
 
 int64_t readUpdateTime (Pool pool, const NodePush& notice)
@@ -162,7 +161,7 @@ void PoolData::reload()
     listQuestion.askAgain();
 }
 
-// Replaces the list with the server's answer.
+// Replaces the list, and the update time that the user sees, with the server's latest.
 void PoolData::takeList (const juce::var& answer)
 {
     constexpr int success = 200;
@@ -172,7 +171,7 @@ void PoolData::takeList (const juce::var& answer)
         return listQuestion.askAgainLater();
     replaceEntries (data.isArray() ? readElements (data) : readElements (data, "list"));
     hasList = true;
-    timeOfList = latestUpdate;
+    shownUpdateTime = latestUpdateTime;
     changed.call();
 }
 
@@ -204,10 +203,10 @@ void PoolData::addEntry (const juce::var& entry)
 void PoolData::takeUpdateTime (const juce::var& answer)
 {
     const auto updateTime = readUpdateTime (pool, answer);
-    const bool isFirstTime = latestUpdate == 0;
-    if (! isFirstTime && updateTime > latestUpdate)
+    const bool isFirstTime = latestUpdateTime == 0;
+    if (! isFirstTime && updateTime > latestUpdateTime)
         listQuestion.askAgain();
-    setLatestUpdate (updateTime);
+    setLatestUpdateTime (updateTime);
 }
 
 // Loads the list again if the server says that it has changed.
@@ -220,21 +219,21 @@ void PoolData::takeNotice (const NodePush& notice)
     if (! isNewUpdate (updateTime))
         return;
     listQuestion.askAgain();
-    setLatestUpdate (updateTime);
+    setLatestUpdateTime (updateTime);
 }
 
 // Can the list have changed at this time? Times of northbound funds are rounded to minutes, so the same time may be a new update.
-bool PoolData::isNewUpdate (int64_t updateTime) const { return pool == Pool::northbound || updateTime > latestUpdate; }
+bool PoolData::isNewUpdate (int64_t updateTime) const { return pool == Pool::northbound || updateTime > latestUpdateTime; }
 
-// Remembers when the server last updated the pool. The user sees this time until the time of his list is known.
-void PoolData::setLatestUpdate (int64_t updateTime)
+// Remembers when the server last updated the pool. The user sees this time, unless he sees a list that has its own.
+void PoolData::setLatestUpdateTime (int64_t updateTime)
 {
-    if (updateTime <= 0 || updateTime == latestUpdate)
+    if (updateTime <= 0 || updateTime == latestUpdateTime)
         return;
-    latestUpdate = updateTime;
-    if (isTimeOfListKnown())
+    latestUpdateTime = updateTime;
+    if (hasListWithTime())
         return;
-    timeOfList = updateTime;
+    shownUpdateTime = updateTime;
     updateTimeChanged.call();
 }
 
@@ -248,7 +247,7 @@ juce::var PoolData::getItem (const std::string& code) const
 // When the server picked the shares of this list. Empty: the server hasn't told this yet.
 juce::String PoolData::getUpdateTime() const
 {
-    if (timeOfList == 0)
+    if (shownUpdateTime == 0)
         return {};
-    return juce::Time (timeOfList).formatted (juce::String (findRecord (pool).timeFormat));
+    return juce::Time (shownUpdateTime).formatted (juce::String (findRecord (pool).timeFormat));
 }

@@ -58,8 +58,8 @@ private:
     void takeUpdateTime (const juce::var& answer);
     void takeNotice (const NodePush& notice);
     bool isNewUpdate (int64_t updateTime) const;
-    bool isTimeOfListKnown() const { return hasList && timeOfList > 0; }
-    void setLatestUpdate (int64_t updateTime);
+    bool hasListWithTime() const { return hasList && shownUpdateTime > 0; }
+    void setLatestUpdateTime (int64_t updateTime);
 
     const Pool pool;
     PoolRequest current;
@@ -67,8 +67,8 @@ private:
     std::vector<juce::var> allEntries;                                           // the newest research paper first
     std::unordered_map<std::string, juce::var> newestEntries;                    // by code
     bool hasList = false;                                                        // since the first answer
-    int64_t latestUpdate = 0;                                                    // milliseconds; when the server updated the pool
-    int64_t timeOfList = 0;                                                      // when the server made the list that is here
+    int64_t latestUpdateTime = 0;                                                // milliseconds; when the server updated the pool
+    int64_t shownUpdateTime = 0;                                                 // of the list that is here, if it is known
 
     LibraryQuestion listQuestion, updateTimeQuestion;
     CallbackHandle notices, reconnections;

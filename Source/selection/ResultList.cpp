@@ -161,7 +161,7 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
     addChildComponent (spinner);
 }
 
-CSelectStockResult::~CSelectStockResult() { writeLastResult(); }
+CSelectStockResult::~CSelectStockResult() { saveAsLastResult(); }
 
 // Shows the table of the shares, with the columns and the order that belong to this kind of list.
 void CSelectStockResult::showTable()
@@ -184,12 +184,12 @@ std::unique_ptr<BaseComponent> CSelectStockResult::makeTable (const PanelContext
     return table;
 }
 
-// A selection of shares has started: a spinner covers the list until the selection ends.
+// Covers the list with a spinner until new shares arrive.
 void CSelectStockResult::refreshList()
 {
-    writeLastResult();
-    const bool keepsFormerShares = kind == ListKind::conditions;                 // they are shown again if the selection fails
-    if (! keepsFormerShares)
+    saveAsLastResult();
+    const bool showsOldSharesIfSearchFails = kind == ListKind::conditions;
+    if (! showsOldSharesIfSearchFails)
         clearResults();
     isNextListShownFromTop = true;
     head.setNotice ({});
@@ -263,13 +263,13 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
         selectionEnded (command);
 }
 
-// Covers the list until the selection has ended. If the user has come back to the page, his list is then restored.
+// Refreshes the list when a search for shares starts. If the user has come back to the page, the list is to be restored as he left it.
 void CSelectStockResult::selectionStarted (bool isPageReopened)
 {
     if (! isPageReopened)
         takeKeyboard();
     refreshList();
-    willRestoreList = isPageReopened && getStateToRestore()["List"].isObject();
+    isListYetToBeRestored = isPageReopened && getStateToRestore()["List"].isObject();
 }
 
 // Shows the shares that the user's conditions have found. If he has come back to the page, his list is restored.
@@ -278,7 +278,7 @@ void CSelectStockResult::selectionEnded (const ComponentCommand& command)
     if (command.get ("failed"))
         return showFailure();
     foundCodes = toStdStrings (command.getTexts ("codes"));
-    if (willRestoreList)
+    if (isListYetToBeRestored)
         return restoreList();
     const bool isSortedByFunds = command.get ("FoundsTop");
     keepServerOrder (isSortedByFunds);
@@ -290,7 +290,7 @@ void CSelectStockResult::restoreList()
 {
     if (foundCodes.empty())
         return showStocks ({});
-    willRestoreList = false;
+    isListYetToBeRestored = false;
     const auto lastVisit = getStateToRestore();
     const auto removedCodes = readTexts (lastVisit["Removed"]);
     auto codes = foundCodes;
@@ -303,9 +303,10 @@ void CSelectStockResult::restoreList()
 juce::var CSelectStockResult::getPageState() const
 {
     const auto lastVisit = getStateToRestore();
-    if (willRestoreList)
+    if (isListYetToBeRestored)
         return makeObject ({ { "List", lastVisit["List"] }, { "Removed", lastVisit["Removed"] } });
-    if (kind != ListKind::conditions || ! showsShares())
+    const bool isSavedByPage = kind != ListKind::conditions;
+    if (isSavedByPage || ! showsShares())
         return {};
     return makeObject ({ { "List", view->getListState() }, { "Removed", findRemovedCodes() } });
 }
@@ -352,7 +353,7 @@ void CSelectStockResult::saveToGroup()
 }
 
 // Before the list loses its shares, it writes them to the file that 查看上次结果 shows. Other programs, too, read this file with its doubled "\r".
-void CSelectStockResult::writeLastResult()
+void CSelectStockResult::saveAsLastResult()
 {
     if (! hasResultToWrite)
         return;
@@ -365,12 +366,13 @@ void CSelectStockResult::writeLastResult()
     writeOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text.toStdString());
 }
 
-// While the list shows no shares, nobody else gets Return and F5 either: the page would open some other share.
+// Return and F5 open the selected share. While the list shows no shares, they do nothing.
 bool CSelectStockResult::keyPressed (const juce::KeyPress& key)
 {
     const bool opensShare = key == juce::KeyPress (juce::KeyPress::returnKey) || key == juce::KeyPress (juce::KeyPress::F5Key);
-    const bool isIgnored = opensShare && ! showsShares();
-    return isIgnored || BaseComponent::keyPressed (key);
+    if (opensShare && ! showsShares())
+        return true;
+    return BaseComponent::keyPressed (key);
 }
 
 void CSelectStockResult::resized()

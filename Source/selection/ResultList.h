@@ -56,7 +56,7 @@ private:
     void showRows (const std::vector<std::string>& codes);
     void updateCount();
     void saveToGroup();
-    void writeLastResult();
+    void saveAsLastResult();
 
     CBasicSelectStockHead head;
     struct Cover : juce::Component
@@ -69,7 +69,7 @@ private:
     CQuotationViewWithResult* view = nullptr;
 
     bool isNextListShownFromTop = true;                  // false: it is the same result, updated by the server
-    bool willRestoreList = false;                        // the user has come back to the page, and his selection runs once more
+    bool isListYetToBeRestored = false;                  // the user has come back to the page, and his selection runs once more
     std::vector<std::string> foundCodes;                 // by the user's conditions; the list lacks those that he removed
     bool hasResultToWrite = false;                       // for 查看上次结果, once the next selection starts
 };

@@ -37,17 +37,17 @@ void TeacherSelector::restoreSubPageStates (const juce::var& pageState)
         subPageStates[lastSubPage] = stateOfLastSubPage;
 }
 
-// Creates the sidebar, and opens the sub-page that the user sees first.
+// Creates the sidebar, and opens the sub-page that the user saw last.
 void TeacherSelector::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     const auto sidebarSettings = settings[sidebarName];
     if (! sidebarSettings.isObject())
         return;
-    const auto pageState = getStateToRestore();
-    restoreSubPageStates (pageState);
+    const auto lastVisit = getStateToRestore();
+    restoreSubPageStates (lastVisit);
     createSidebar();
-    fillSidebar (sidebarSettings, readInt (pageState, "curPageType", -1));
+    openLastSubPage (sidebarSettings, readInt (lastVisit, "curPageType", -1));
     resized();
 }
 
@@ -64,19 +64,18 @@ void TeacherSelector::createSidebar()
     addAndMakeVisible (*sidebar);
 }
 
-// Fills the sidebar, and opens the sub-page that the user saw last. If he saw none (-1), the first one opens by itself.
-void TeacherSelector::fillSidebar (const juce::var& sidebarSettings, int lastSubPage)
+// Fills the sidebar, and opens the sub-page that the user chose last. If he chose none (-1), the first one opens by itself.
+void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int lastSubPage)
 {
     const auto settings = sidebarSettings.clone();
-    const bool sawSubPage = lastSubPage >= 0;
-    if (sawSubPage)
+    isSubPageChosenByUser = lastSubPage >= 0;
+    if (isSubPageChosenByUser)
         settings.getDynamicObject()->setProperty ("current", lastSubPage);
-    isOpenedByUser = sawSubPage;
     sidebar->applyLayoutParams (settings);
     const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
     if (! isSubPageOpen)
         openFirstSubPage();
-    isOpenedByUser = true;
+    isSubPageChosenByUser = true;
 }
 
 // Keeps the state of the sub-page on show for when the user comes back to it, and tells the usage records that he leaves it.
@@ -112,7 +111,7 @@ void TeacherSelector::entryChosen (const juce::String& subPage, const juce::Stri
 // Shows a sub-page as the user left it. If it is a web page, its address tells whether he has opened it himself.
 void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& state)
 {
-    const juce::String openedByUser = isOpenedByUser ? "1" : "0";
+    const juce::String openedByUser = isSubPageChosenByUser ? "1" : "0";
     if (name.isNotEmpty())
         showPage (name, state, [openedByUser] (juce::String& address) { address = address.replace ("#switch#", openedByUser); });
 }
@@ -129,16 +128,17 @@ void TeacherSelector::showPage (const juce::String& name, const juce::var& state
                      .openingOptions = state, .urlFilter = changeAddress });
 }
 
-// Passes the commands of other panels on to the sidebar and the sub-page.
+// Passes the commands of other panels on to the sidebar, and to the panel in which the user works.
 void TeacherSelector::handleMessage (const juce::Message& message)
 {
     BaseComponent::handleMessage (message);
-    if (! commandValid)
+    const bool isCommand = commandValid;
+    if (! isCommand)
         return;
     if (sidebar != nullptr)
         sidebar->handleMessage (message);
-    if (auto* subPage = getMainInnerPanel())
-        subPage->handleMessage (message);
+    if (auto* activePanel = getMainInnerPanel())
+        activePanel->handleMessage (message);
 }
 
 // Which sub-page is open, and the state of each that the user has opened.

@@ -20,8 +20,7 @@ public:
     juce::var getPageState() const override;
 
     bool keyPressed (const juce::KeyPress& key) override;
-    // The part of the sub-page in use has the keyboard.
-    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override { return {}; }
+    std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override { return {}; }     // the sub-page has the keyboard
     void setVisible (bool shouldBeVisible) override;
     void resized() override;
     void paint (juce::Graphics& g) override;
@@ -29,7 +28,7 @@ public:
 private:
     void restoreSubPageStates (const juce::var& pageState);
     void createSidebar();
-    void fillSidebar (const juce::var& sidebarSettings, int lastSubPage);
+    void openLastSubPage (const juce::var& sidebarSettings, int lastSubPage);
     void openFirstSubPage() { sidebar->refreshSelection(); }
     void entryChosen (const juce::String& subPage, const juce::String& entryId);
     void leaveSubPage();
@@ -43,7 +42,7 @@ private:
     PageArea page;
     std::map<juce::String, juce::var> subPageStates;     // by the id of the entry
     juce::String shownEntryId;
-    bool isOpenedByUser = true;                          // false while the first sub-page opens by itself
+    bool isSubPageChosenByUser = true;                   // false while the first sub-page opens by itself
 
     JUCE_DECLARE_NON_COPYABLE (TeacherSelector)
 };

@@ -49,9 +49,9 @@ TEST_F (Indicators, AChoiceOfFundsAsksOnce)
     EXPECT_EQ (static_cast<int> (page->getPageState()["curFundsType"]), 2);
 
     auto& row = getChild<CAppendCondition> (*page);
-    row.onChange ({ .first = true });
+    row.onChange ({ .isFirstOn = true });
     EXPECT_EQ (asked(), 4);
-    row.onChange ({ .serverChooses = true });
+    row.onChange ({ .serverChoosesShares = true });
     EXPECT_EQ (asked(), 4);
     const auto own = page->getPageState()["conditions"][2];
     EXPECT_TRUE (own["complex"]);
@@ -164,7 +164,7 @@ TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
     EXPECT_EQ (viewOf (*again).getModel().getRequest().sortField, field);
     EXPECT_NE (&again->findInnermostMainPanel(), &viewOf (*again)) << "the keys are for the lower list, which was in use";
 
-    getChild<CAppendCondition> (*again).onChange ({ .first = true });
+    getChild<CAppendCondition> (*again).onChange ({ .isFirstOn = true });
     EXPECT_EQ (viewOf (*again).getModel().getRequest().sortField, 500) << "another selection begins with the largest amounts";
     EXPECT_EQ (viewOf (*again).getModel().getNumRows(), 0) << "Return opens no share of the former one meanwhile";
     EXPECT_EQ (&again->findInnermostMainPanel(), &getChild<CExtendSelectStockResult> (*again)) << "the keys are for the shares that were chosen";

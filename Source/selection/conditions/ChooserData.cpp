@@ -27,12 +27,12 @@ bool rangeExists (const v1::stBlock& range)
     return isWatchList || isExchangeBlock (range);
 }
 
-// Returns a range of shares that the user chose earlier. If it is a watch list that he has renamed since, it has its new name.
+// Returns a range of shares that the user chose earlier. The id of a watch list is the name that it had then.
 v1::stBlock getPresentRange (const juce::String& id, const juce::String& name)
 {
-    const auto newName = getPresentGroupName (id);
-    const bool wasRenamed = newName != id;
-    return wasRenamed ? makeWatchList (newName) : makeRange (id.toStdString(), name.toStdString());
+    const auto presentId = getPresentGroupName (id);
+    const bool isRenamedWatchList = presentId != id;
+    return isRenamedWatchList ? makeWatchList (presentId) : makeRange (id.toStdString(), name.toStdString());
 }
 
 namespace block_chooser
@@ -126,22 +126,19 @@ Blocks Data::readRecent() const
     return recentRanges;
 }
 
-// Adds the chosen blocks to the list of recent blocks, and writes its file. New blocks come first. Only the first ten blocks are kept.
+// Saves which blocks the user chose last. The latest come first.
 void Data::writeRecent()
 {
-    auto recentBlocks = families[recent];
+    auto blocksToSave = families[recent];
     for (const auto& block : chosen)
-    {
-        const bool isNew = std::ranges::none_of (recentBlocks, withId (block.id));
-        if (isNew)
-            recentBlocks.insert (recentBlocks.begin(), block);
-    }
-    if (recentBlocks.empty())
+        if (std::ranges::none_of (blocksToSave, withId (block.id)))
+            blocksToSave.insert (blocksToSave.begin(), block);
+    if (blocksToSave.empty())
         return;
-    recentBlocks.resize (std::min (recentBlocks.size(), maxRecent));
+    blocksToSave.resize (std::min (blocksToSave.size(), maxRecent));
 
     std::string content;
-    for (const auto& block : recentBlocks)
+    for (const auto& block : blocksToSave)
         content += block.id + '\0' + block.name + '\0';
     writeOwnFile (recentFile, content);
 }

@@ -139,7 +139,7 @@ bool CConditionStock::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// What an item of the tree stands for, as it was when the tree was made: another window may have removed it since. Null: the item is a group.
+// Finds the entry that an item of the tree stands for. Returns null if it stands for none.
 const select_stock_combine_condition* CConditionStock::findEntry (const CTreeListItem& item) const
 {
     if (item.getLevel() != entryLevel)

@@ -25,16 +25,14 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
     // Returns what replaces the marked text in the field. If the typed text is refused, the marked text stays.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        const bool followsRefusedPoint = isBehindRefusedPoint (editor);
-        caretBehindRefusedPoint.reset();
-        const bool isDeletion = typedText.isEmpty();
-        if (isDeletion)
+        const bool areDigitsRefused = isRefusingDigits (editor);
+        stopRefusingDigits();
+        if (typedText.isEmpty())
             return {};
-        const auto allowedText = findAllowedPart (typedText, editor);
-        const bool isRefused = followsRefusedPoint || allowedText.isEmpty();
-        if (! isRefused)
+        const auto allowedText = areDigitsRefused ? juce::String() : findAllowedPart (typedText, editor);
+        if (allowedText.isNotEmpty())
             return allowedText;
-        if (followsRefusedPoint || isFirstPoint (typedText, editor))
+        if (areDigitsRefused || isFirstPoint (typedText, editor))
             refuseNextDigits (editor);
         return editor.getHighlightedText();
     }
@@ -56,8 +54,10 @@ private:
         timeOfRefusal = juce::Time::getMillisecondCounter();
     }
 
+    void stopRefusingDigits() { caretBehindRefusedPoint.reset(); }
+
     // Does the user go on typing where a point was refused? After a pause, he has seen that the point is missing, and may type digits again.
-    bool isBehindRefusedPoint (const juce::TextEditor& editor) const
+    bool isRefusingDigits (const juce::TextEditor& editor) const
     {
         constexpr juce::uint32 pause = 1500;             // milliseconds
         return caretBehindRefusedPoint == editor.getHighlightedRegion().getStart() && juce::Time::getMillisecondCounter() - timeOfRefusal < pause;

@@ -80,8 +80,8 @@ void removeBlocksWithinOthers (std::vector<std::string>& blocks)
         std::erase_if (blocks, [] (const auto& id) { return id == shenzhenSmallCompanies || id == shenzhenChiNext; });
 }
 
-// Leaves out shares in special treatment. They have "ST" in their names.
-std::vector<std::string> withoutST (std::vector<std::string> codes)
+// Leaves out shares with a risk warning. They have "ST" in their names.
+std::vector<std::string> withoutRiskyShares (std::vector<std::string> codes)
 {
     std::erase_if (codes, [] (const std::string& code) { return findName (code).contains ("ST"); });
     return codes;
@@ -119,21 +119,20 @@ SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
 }
 
 // Asks the exchange for the shares that fulfil the user's conditions.
-void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterText, bool includeST)
+void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterText, bool includeRiskyShares)
 {
-    includesST = includeST;
-    filter::Condi conditions;
-    conditions.conditionText = std::move (filterText);
+    includesRiskyShares = includeRiskyShares;
+    filter::Condi conditions { .conditionText = std::move (filterText) };
     const auto questionId = juce::Uuid().toString().toStdString();
     filter::QZdata_f10Filter (questionId, std::move (range.blocks), std::move (conditions), std::move (range.stocks),
-                              passOnLatest (*this, request, &CBasicSelectStockData::takeAnswer));
+                              passOnLatest (*this, latestRequest, &CBasicSelectStockData::takeAnswer));
 }
 
-// Keeps the shares that the exchange has found, and tells the page.
+// Keeps the shares that the exchange has found, without risky ones if the user doesn't want these, and tells the page.
 void CBasicSelectStockData::takeAnswer (const std::string& /*questionId*/, const std::vector<std::string>& shares, dvex::getter_indicator status)
 {
     if (status == dvex::getter_indicator::failed)
         return runCallback (onFailure);
-    result = includesST ? shares : withoutST (shares);
+    result = includesRiskyShares ? shares : withoutRiskyShares (shares);
     runCallback (onSelectResult);
 }

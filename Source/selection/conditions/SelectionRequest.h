@@ -17,7 +17,7 @@ std::string makeFilterText (const std::vector<st_condition>& conditions, bool al
 class CBasicSelectStockData
 {
 public:
-    void runFilter (SelectionRange range, std::string filterText, bool includeST);           // answers to earlier ones are void
+    void runFilter (SelectionRange range, std::string filterText, bool includeRiskyShares);  // answers to earlier ones are void
 
     const std::vector<std::string>& getResult() const { return result; }
     std::function<void()> onSelectResult, onFailure;     // after a failure the former result is still there
@@ -25,9 +25,9 @@ public:
 private:
     void takeAnswer (const std::string& questionId, const std::vector<std::string>& shares, dvex::getter_indicator status);
 
-    bool includesST = false;                             // ST: in special treatment
+    bool includesRiskyShares = false;                    // with "ST" in their names
     std::vector<std::string> result;
-    RequestNumber request;
+    RequestNumber latestRequest;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CBasicSelectStockData)
 };

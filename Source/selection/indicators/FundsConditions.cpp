@@ -53,22 +53,23 @@ void CAppendCondition::show (int kindOfFunds, const State& state)
 {
     first.setButtonText (conditionNames[kindOfFunds].first);
     second.setButtonText (conditionNames[kindOfFunds].second);
-    serverChoice.setToggleState (state.serverChooses, juce::dontSendNotification);
-    first.setToggleState (state.first, juce::dontSendNotification);
-    second.setToggleState (state.second, juce::dontSendNotification);
-    first.setEnabled (! state.serverChooses);
-    second.setEnabled (! state.serverChooses);
+    serverChoice.setToggleState (state.serverChoosesShares, juce::dontSendNotification);
+    first.setToggleState (state.isFirstOn, juce::dontSendNotification);
+    second.setToggleState (state.isSecondOn, juce::dontSendNotification);
+    first.setEnabled (! state.serverChoosesShares);
+    second.setEnabled (! state.serverChoosesShares);
     resized();
 }
 
-juce::StringArray CAppendCondition::getNamesOfChosen (int kindOfFunds, const State& state)
+// The names of the conditions that the user has switched on for a kind of funds.
+juce::StringArray CAppendCondition::getNamesOfConditions (int kindOfFunds, const State& conditions)
 {
-    if (state.serverChooses)
+    if (conditions.serverChoosesShares)
         return { serverChoiceName };
     juce::StringArray names;
-    if (state.first)
+    if (conditions.isFirstOn)
         names.add (conditionNames[kindOfFunds].first);
-    if (state.second)
+    if (conditions.isSecondOn)
         names.add (conditionNames[kindOfFunds].second);
     return names;
 }

@@ -9,7 +9,7 @@ class CAppendCondition : public juce::Component
 public:
     struct State
     {
-        bool first = false, second = false, serverChooses = false;               // serverChooses: 综合优选, which the others can't go with
+        bool isFirstOn = false, isSecondOn = false, serverChoosesShares = false;  // the last: 综合优选, without the others
         bool operator== (const State&) const = default;
     };
 
@@ -18,7 +18,7 @@ public:
     void show (int kindOfFunds, const State& state);                             // reports nothing
     std::function<void (const State& state)> onChange;                           // by the user
 
-    static juce::StringArray getNamesOfChosen (int kindOfFunds, const State& state);
+    static juce::StringArray getNamesOfConditions (int kindOfFunds, const State& conditions);
 
     void paint (juce::Graphics& g) override;
     void resized() override;

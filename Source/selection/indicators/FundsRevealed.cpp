@@ -10,7 +10,8 @@ namespace
 {
 constexpr int sidebarWidth = 26, conditionsHeight = 50, lineWidth = 1, largestUpperHeight = 424, leastUpperHeight = 200;
 const auto pageTitle = "资金揭秘"_s, lowerTitle = "抢筹股票池"_s;
-const juce::Identifier kindKey ("curFundsType"), serverChoosesKey ("complex"), largestFirstKey ("FundsTop"), lowerListUsedLastKey ("Chosen");
+const juce::Identifier kindKey ("curFundsType"), serverChoosesKey ("complex"), signalKey ("choiceFormula"),
+                       fundsTopKey ("FundsTop"), lowerListUsedLastKey ("Chosen");
 
 // The server's names for the kinds of funds, and its keys for the sums that they spend on a share. Numbered as in sharePools::StrategyPool.
 struct FundsKind { int number; const char *name, *sumKey; FundsRecord::Buyer buyer; };
@@ -44,19 +45,19 @@ FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sumKey)
 }
 }
 
-// The page has buttons for signals, kinds of funds and conditions, and two lists with the shares that are picked by them.
+// Creates the page: a sidebar, buttons for signals and conditions, and two lists of shares.
 CFundsRevealed::CFundsRevealed (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
 {
     constexpr bool allowsOneSignalOnly = true;
-    signals.createConditionRow (allowsOneSignalOnly);
-    signals.setRestoreText ("清空已选"_s);
-    signals.onConfirm = [this] { userChoice.signal = signals.getSelectedConditions(); requestBothLists(); };
-    signals.onRestoreDefault = [this] { clearSignal(); };
-    addAndMakeVisible (signals);
+    signalButtons.createConditionRow (allowsOneSignalOnly);
+    signalButtons.setRestoreText ("清空已选"_s);
+    signalButtons.onConfirm = [this] { userChoice.signal = signalButtons.getSelectedConditions(); requestBothLists(); };
+    signalButtons.onRestoreDefault = [this] { clearSignal(); };
+    addAndMakeVisible (signalButtons);
     addAndMakeVisible (sidebar);
-    conditions.onChange = [this] (const CAppendCondition::State& state) { changeConditions (state); };
-    addAndMakeVisible (conditions);
+    conditionButtons.onChange = [this] (const CAppendCondition::State& state) { changeConditions (state); };
+    addAndMakeVisible (conditionButtons);
     createLists();
     subscribeToPools();
 }
@@ -71,7 +72,7 @@ void CFundsRevealed::createLists()
         showSelectionInOtherPanels (*this, list->getShareList(), [this, list] { shareSelected (*list); });
 
     lowerList->getHead().setCaption (lowerTitle);
-    lowerList->onFundsTopChanged = [this] (bool /*isOn*/) { showUserChoice(); requestLowerList(); };
+    lowerList->onFundsTopChanged = [this] (bool /*isLargestFirst*/) { updateButtons(); requestLowerList(); };
     offerPastResults();
 }
 
@@ -90,7 +91,7 @@ void CFundsRevealed::offerPastResults()
     upperList->offerPastResults ([this]
     {
         const auto poolOfKind = static_cast<sharePools::StrategyPool> (userChoice.kind);
-        const auto conditionNames = CAppendCondition::getNamesOfChosen (userChoice.kind, userChoice.conditions[userChoice.kind]);
+        const auto conditionNames = CAppendCondition::getNamesOfConditions (userChoice.kind, userChoice.conditions[userChoice.kind]);
         return PastResultsSource { .pool = poolOfKind, .conditions = conditionNames };
     });
 }
@@ -147,14 +148,14 @@ void CFundsRevealed::restoreOrderOfLists (const juce::var& lastVisit)
 }
 
 // Restores the user's choices from his last visit.
-void CFundsRevealed::restoreChoice (const juce::var& state)
+void CFundsRevealed::restoreChoice (const juce::var& lastVisit)
 {
-    userChoice.kind = juce::jlimit (0, kinds - 1, readInt (state, kindKey, userChoice.kind));
-    userChoice.signal = readText (state, "choiceFormula");
-    for (const auto& conditionsOfKind : readElements (state, "conditions"))
+    userChoice.kind = juce::jlimit (0, kinds - 1, readInt (lastVisit, kindKey, userChoice.kind));
+    userChoice.signal = readText (lastVisit, signalKey);
+    for (const auto& conditionsOfKind : readElements (lastVisit, "conditions"))
         restoreConditions (conditionsOfKind);
-    lowerList->getHead().setFundsTop (readBool (state, largestFirstKey));
-    lastUsedList = readInt (state, lowerListUsedLastKey) == 1 ? lowerList : upperList;
+    lowerList->getHead().setFundsTop (readBool (lastVisit, fundsTopKey));
+    lastUsedList = readInt (lastVisit, lowerListUsedLastKey) == 1 ? lowerList : upperList;
 }
 
 // Restores the conditions that the user had chosen for one kind of investors.
@@ -162,26 +163,28 @@ void CFundsRevealed::restoreConditions (const juce::var& state)
 {
     const int kind = readInt (state, "fundsType");
     if (juce::isPositiveAndBelow (kind, kinds))
-        userChoice.conditions[kind] = { .first = readBool (state, "firstCondition"), .second = readBool (state, "secondCondition"),
-                                        .serverChooses = readBool (state, serverChoosesKey) };
+        userChoice.conditions[kind] = { .isFirstOn = readBool (state, "firstCondition"), .isSecondOn = readBool (state, "secondCondition"),
+                                        .serverChoosesShares = readBool (state, serverChoosesKey) };
 }
 
-// Keeps the user's choices for his next visit.
+// Returns the user's choices, which are restored at his next visit.
 juce::var CFundsRevealed::getPageState() const
 {
     juce::Array<juce::var> conditionsOfKinds;
     for (int kind = 0; kind < kinds; ++kind)
     {
         const auto& chosen = userChoice.conditions[kind];
-        conditionsOfKinds.add (makeObject ({ { "fundsType", kind }, { "firstCondition", chosen.first }, { "secondCondition", chosen.second },
-                                             { serverChoosesKey, chosen.serverChooses } }));
+        conditionsOfKinds.add (makeObject ({ { "fundsType", kind }, { "firstCondition", chosen.isFirstOn }, { "secondCondition", chosen.isSecondOn },
+                                             { serverChoosesKey, chosen.serverChoosesShares } }));
     }
-    const juce::Array<juce::var> listStates { upperList->getShareList().getListState(), lowerList->getShareList().getListState() };
-    juce::NamedValueSet state { { "conditions", conditionsOfKinds }, { "Lists", listStates },
-                                { largestFirstKey, lowerList->getHead().isFundsTopOn() }, { kindKey, userChoice.kind },
-                                { lowerListUsedLastKey, lastUsedList == lowerList ? 1 : 0 } };
+    juce::NamedValueSet state;
+    state.set ("conditions", conditionsOfKinds);
+    state.set ("Lists", juce::Array<juce::var> { upperList->getShareList().getListState(), lowerList->getShareList().getListState() });
+    state.set (fundsTopKey, lowerList->getHead().isFundsTopOn());
+    state.set (kindKey, userChoice.kind);
+    state.set (lowerListUsedLastKey, lastUsedList == lowerList ? 1 : 0);
     if (userChoice.signal.isNotEmpty())
-        state.set ("choiceFormula", userChoice.signal);
+        state.set (signalKey, userChoice.signal);
     return makeObject (state);
 }
 
@@ -212,7 +215,8 @@ bool CFundsRevealed::chooseKind (const juce::String& name)
         return false;
     userChoice.kind = chosenKind->number;
     letUserChooseConditions();
-    requestForUpperList();
+    activateUpperList();
+    requestBothLists();
     return true;
 }
 
@@ -220,31 +224,32 @@ bool CFundsRevealed::chooseKind (const juce::String& name)
 void CFundsRevealed::letUserChooseConditions()
 {
     for (auto& conditionsOfKind : userChoice.conditions)
-        if (conditionsOfKind.serverChooses)
+        if (conditionsOfKind.serverChoosesShares)
             conditionsOfKind = {};
 }
 
 // Takes over the conditions that the user has changed.
 void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
 {
-    if (state.serverChooses)
+    if (state.serverChoosesShares)
         letServerChoose();
     else
         userChoice.conditions[userChoice.kind] = state;
-    requestForUpperList();
+    activateUpperList();
+    requestBothLists();
 }
 
 // Lets the server choose the shares. The user's own conditions can't be combined with this, so none of them stays.
 void CFundsRevealed::letServerChoose()
 {
     userChoice = Choice { .kind = userChoice.kind };
-    userChoice.conditions[userChoice.kind].serverChooses = true;
+    userChoice.conditions[userChoice.kind].serverChoosesShares = true;
 }
 
 // Clears the chosen signal, if the user confirms this.
 void CFundsRevealed::clearSignal()
 {
-    if (signals.getSelectedConditions().isEmpty())
+    if (signalButtons.getSelectedConditions().isEmpty())
         return;
     const SafePointer self (this);
     if (! confirmClearing() || self == nullptr)
@@ -253,24 +258,23 @@ void CFundsRevealed::clearSignal()
     requestBothLists();
 }
 
-// Asks for the shares that the user wants to see in the upper list. His next keys are for this list.
-void CFundsRevealed::requestForUpperList()
+// Lets the user's next keys go to the upper list.
+void CFundsRevealed::activateUpperList()
 {
     lastUsedList = upperList;
     if (hasKeyboardFocus (true))
         upperList->getShareList().grabKeyboardFocus();
-    requestBothLists();
 }
 
-// Asks for the shares that meet the user's choice.
+// Asks the server for the shares that meet the user's choice.
 void CFundsRevealed::requestBothLists()
 {
-    showUserChoice();
+    updateButtons();
     upperList->setFundsType (userChoice.kind);
     upperList->refreshList();
-    const auto wanted = buildRequest();
-    for (auto& pool : upperPools)
-        pool.request (wanted);
+    const auto request = buildRequest();
+    for (auto& sharesOfKind : upperPools)
+        sharesOfKind.request (request);
     requestLowerList();
 }
 
@@ -284,31 +288,31 @@ void CFundsRevealed::requestLowerList()
     lowerPool.request (buildRequest());
 }
 
-// Shows in the buttons what the user has chosen.
-void CFundsRevealed::showUserChoice()
+// Shows in the buttons what the user has chosen. He can't choose signals while he lets the server choose the shares.
+void CFundsRevealed::updateButtons()
 {
-    const auto& conditionsOfKind = userChoice.conditions[userChoice.kind];
-    signals.setSelectedConditions (userChoice.signal);
-    signals.setChoicesEnabled (! conditionsOfKind.serverChooses);
-    conditions.show (userChoice.kind, conditionsOfKind);
+    const auto& chosenConditions = userChoice.conditions[userChoice.kind];
+    signalButtons.setSelectedConditions (userChoice.signal);
+    signalButtons.setChoicesEnabled (! chosenConditions.serverChoosesShares);
+    conditionButtons.show (userChoice.kind, chosenConditions);
 }
 
-// Puts all that the user has chosen into a request to the server.
+// Puts all that the user has chosen into a request to the server, which has a number for each condition.
 PoolRequest CFundsRevealed::buildRequest() const
 {
-    PoolRequest wanted { .signal = userChoice.signal, .largestSumFirst = lowerList->getHead().isFundsTopOn() };
+    PoolRequest request { .signal = userChoice.signal, .largestSumFirst = lowerList->getHead().isFundsTopOn() };
     for (int kind = 0; kind < kinds; ++kind)
     {
-        const auto& chosen = userChoice.conditions[kind];
-        auto& numbersForServer = wanted.fundConditions[kind];
-        if (chosen.first)
-            numbersForServer.push_back (0);
-        if (chosen.second)
-            numbersForServer.push_back (1);
-        if (chosen.serverChooses)
-            numbersForServer.push_back (2);
+        const auto& conditions = userChoice.conditions[kind];
+        auto& conditionNumbers = request.fundConditions[kind];
+        if (conditions.isFirstOn)
+            conditionNumbers.push_back (0);
+        if (conditions.isSecondOn)
+            conditionNumbers.push_back (1);
+        if (conditions.serverChoosesShares)
+            conditionNumbers.push_back (2);
     }
-    return wanted;
+    return request;
 }
 
 // Shows who buys the shares of a pool, and for how much. `sumKey` is the server's key for the sum.
@@ -323,13 +327,13 @@ void CFundsRevealed::showUpdateTime() { for (auto* list : { upperList, lowerList
 void CFundsRevealed::resized()
 {
     auto area = getLocalBounds();
-    const int signalsHeight = signals.setBoundsForWidth (0, 0, getWidth());
+    const int signalsHeight = signalButtons.setBoundsForWidth (0, 0, getWidth());
     area.removeFromTop (signalsHeight + lineWidth);
 
     auto upperArea = area.removeFromTop (juce::jlimit (leastUpperHeight, largestUpperHeight, area.getHeight() * 3 / 5));
     sidebar.setBounds (upperArea.removeFromLeft (sidebarWidth));
     upperArea.removeFromLeft (lineWidth);
-    conditions.setBounds (upperArea.removeFromTop (conditionsHeight));
+    conditionButtons.setBounds (upperArea.removeFromTop (conditionsHeight));
     upperPanel.setBounds (upperArea);
     area.removeFromTop (lineWidth);
     lowerPanel.setBounds (area);

@@ -37,7 +37,7 @@ private:
     void shareSelected (CExtendSelectStockResult& list);
     void offerPastResults();
     void subscribeToPools();
-    void restoreChoice (const juce::var& state);
+    void restoreChoice (const juce::var& lastVisit);
     void restoreConditions (const juce::var& state);
     void fillSidebar (const juce::var& settings);
     bool chooseKind (const juce::String& name);
@@ -45,8 +45,8 @@ private:
     void letServerChoose();
     void changeConditions (const CAppendCondition::State& state);
     void clearSignal();
-    void showUserChoice();
-    void requestForUpperList();
+    void updateButtons();
+    void activateUpperList();
     void requestBothLists();
     void restoreOrderOfLists (const juce::var& lastVisit);
     void requestLowerList();
@@ -55,9 +55,9 @@ private:
     void showUpdateTime();
 
     Choice userChoice;
-    CSelectStockCondition signals;
+    CSelectStockCondition signalButtons;
     SidebarComponent sidebar;
-    CAppendCondition conditions;
+    CAppendCondition conditionButtons;
     InnerPanel upperPanel { *this }, lowerPanel { *this };
     CExtendSelectStockResult *upperList = nullptr, *lowerList = nullptr;
     CExtendSelectStockResult* lastUsedList = nullptr;    // has the page's keys
