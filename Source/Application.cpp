@@ -138,7 +138,7 @@ void giveShortcutsToSearch()
 }
 
 // Another copy of the program runs already. Asks the user whether to end that copy. False: the other copy goes on running.
-bool endOtherCopy()
+bool askToEndOtherCopy()
 {
     loadSkin();
     const bool wantsRestart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s, .textHeight = 22.0f }) == dialogOk;
@@ -154,13 +154,12 @@ bool endOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// Always true, as the toolkit would also take another installation for a copy of this program. Instead, the user is asked which copy goes on.
-// The scale is set here already, as this question may open the first window.
+// Lets the user decide which copy of the program goes on, if one is running already. For the toolkit, another copy is always allowed.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();
-    platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);
-    mustQuit = platform::isAnotherInstanceRunning() && ! endOtherCopy();
+    platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);         // before the question opens the first window
+    mustQuit = platform::isAnotherInstanceRunning() && ! askToEndOtherCopy();
     return true;
 }
 

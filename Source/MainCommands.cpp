@@ -7,9 +7,12 @@
 #include "shell/framework/PageTitles.h"
 #include "widgets/Dialogs.h"
 
+static void passOnToPanels (const ComponentCommand& command) { CComponentMgr::getInstance()->broadcast (command); }
+static void maximizeChart() { CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::maximizeChart).to ("KChart")); }
+
+// Carries out what a panel asks of the main window.
 void MainContentComponent::commandArrived (const ComponentCommand& command)
 {
-    auto& hub = *CComponentMgr::getInstance();
     switch (command.getNumber())
     {
         case HubCommand::stockChosen: showChosenStock (command); break;
@@ -21,8 +24,8 @@ void MainContentComponent::commandArrived (const ComponentCommand& command)
         case HubCommand::unreadMessages: takeMessageCount (command); break;
         case HubCommand::selectSector: passOnChosenSector (command); break;
         case HubCommand::logIn: showRequestedLogin (command); break;
-        case HubCommand::changeDay: hub.broadcast (command); break;
-        case HubCommand::maximizeChart: hub.postToComponent (ComponentCommand (HubCommand::maximizeChart).to ("KChart")); break;
+        case HubCommand::changeDay: passOnToPanels (command); break;
+        case HubCommand::maximizeChart: maximizeChart(); break;
         case HubCommand::showPermissionPage: openPermissionPage (command.getInt ("Level", account_levels::paid16)); break;
         case HubCommand::openUserCenterPage: openUrlWithToken (command.getText ("paramter")); break;
         default: break;
@@ -60,14 +63,15 @@ static bool isOnShow (const PageHost& pages, const juce::String& file, const Com
     return shown.code == wanted.code && (! isListWanted || shown.stockList == wanted.stockList);
 }
 
+// Reads which security a page is to show, and the list in which the user has chosen it.
 static ComponentParams readWantedSecurity (const ComponentCommand& request)
 {
-    return { .code = request.getText ("Code"),
-             .sourceLinkage = request.getText ("SourceLinkage"),
-             .typeLinkage = request.getInt ("TypeLinkage"),
-             .stockList = request.getTexts ("StockList") };
+    const auto code = request.getText ("Code"), nameOfList = request.getText ("SourceLinkage");
+    const int kindOfList = request.getInt ("TypeLinkage");
+    return { .code = code, .sourceLinkage = nameOfList, .typeLinkage = kindOfList, .stockList = request.getTexts ("StockList") };
 }
 
+// Opens the page that a panel asks for. If the stock page shows the wanted security already, only its view changes.
 void MainContentComponent::openRequestedPage (const ComponentCommand& request)
 {
     const auto file = request.getText ("Page");
@@ -75,8 +79,9 @@ void MainContentComponent::openRequestedPage (const ComponentCommand& request)
         return;
     const auto security = readWantedSecurity (request);
     const auto options = request.get ("extend");
+    const juce::String sameSecurity;
     if (isStockDetailPage (file) && isOnShow (pages, file, security))
-        openStockDetail (static_cast<StockView> (readInt (options, "DetailType")), {}, options);
+        openStockDetail (static_cast<StockView> (readInt (options, "DetailType")), sameSecurity, options);
     else
         pages.openPage ({ .file = file, .params = security, .openingOptions = options, .openSource = request.getTexts ("openSource") });
 }
@@ -87,10 +92,8 @@ static ComponentParams makeWebPageParams (const juce::String& url, const juce::S
 // Opens the web page that a panel asks for.
 void MainContentComponent::openRequestedWebPage (const ComponentCommand& request)
 {
-    pages.openPage ({ .file = request.getText ("Page"),
-                      .params = makeWebPageParams (request.getText ("URL"), request.getText ("PageTitle")),
-                      .openingOptions = request.get ("extend"),
-                      .openSource = request.getTexts ("openSource") });
+    pages.openPage ({ .file = request.getText ("Page"), .params = makeWebPageParams (request.getText ("URL"), request.getText ("PageTitle")),
+                      .openingOptions = request.get ("extend"), .openSource = request.getTexts ("openSource") });
 }
 
 // Tells web pages, the minute chart and the account's windows that there is another user, or that his portrait, name or token has changed.
@@ -104,10 +107,11 @@ void MainContentComponent::tellPanelsOfUser()
             window->reload();
 }
 
-// The user has changed his portrait or name on a web page, or the page has a new token for him. The command holds only what has changed.
+// Takes over the user's portrait, name and token from a web page, as far as they have changed.
 void MainContentComponent::takeUserData (const ComponentCommand& changes)
 {
-    mainMenu.updateUserPortrait (changes.getText ("Photo"));
+    if (! changes.get ("Photo").isVoid())
+        mainMenu.updateUserPortrait (changes.getText ("Photo"));
     if (! changes.get ("NickName").isVoid())
         mainMenu.updateUserName (changes.getText ("NickName"));
     if (! changes.get ("token").isVoid())
@@ -128,24 +132,24 @@ void MainContentComponent::takeMessageCount (const ComponentCommand& unread)
     mainMenu.setMessageState (user->hasUnreadMessages);
 }
 
-// Opens the login window that a panel asks for.
+// Opens the login window that a panel asks for. It can sign the current user in again at once.
 void MainContentComponent::showRequestedLogin (const ComponentCommand& request)
 {
     const auto source = request.getText ("Source");
-    const bool isDirectLogin = request.getInt ("DirectlyLogin") != 0;
-    constexpr int yes = 1;
-    showLoginWindow ({ .source = source.isNotEmpty() ? source : "登录对话框"_s,
-                       .backToHome = request.getInt ("BackToHome", yes) != 0,
-                       .directLogin = isDirectLogin,
-                       .record = isDirectLogin ? CUserMgr::getInstance()->getCurrentUser() : nullptr });
+    const bool showsFirstPageAfterwards = request.getInt ("BackToHome", 1) != 0;
+    const bool signsInAtOnce = request.getInt ("DirectlyLogin") != 0;
+    const auto* userToSignIn = signsInAtOnce ? CUserMgr::getInstance()->getCurrentUser() : nullptr;
+    showLoginWindow ({ .source = source.isNotEmpty() ? source : "登录对话框"_s, .backToHome = showsFirstPageAfterwards,
+                       .directLogin = signsInAtOnce, .record = userToSignIn });
 }
 
-// The number of the edition that a user buys to get the rights of this level.
+// The number of the edition that is offered to a user who lacks the rights of this level. If the level isn't on sale, it is the smallest edition.
 static juce::String getEditionToBuy (int level)
 {
     using namespace account_levels;
-    const bool hasOwnEdition = level == paid32 || level == paid64;
-    return juce::String (editionOfLevel (hasOwnEdition ? level : paid16));
+    constexpr int smallestOnSale = paid16;
+    const bool isOnSale = level == smallestOnSale || level == paid32 || level == paid64;
+    return juce::String (editionOfLevel (isOnSale ? level : smallestOnSale));
 }
 
 // Opens the web page on which the user can buy an account of this level.

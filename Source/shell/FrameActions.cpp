@@ -195,12 +195,12 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
         pages.openPage ({ .file = page, .params = chooseParams (entry), .openingOptions = withArticle (entry.extend), .openSource = menuTitles });
 }
 
-// The security or list that a menu entry names for its page, and the campaign to which the page belongs.
+// Reads what a menu entry names for its page: a security, a list, and the activity to which the page belongs.
 static ComponentParams readParams (const stMenuItem& entry)
 {
     ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };
-    if (entry.eventLevel > 0)
-        params.extend = makeObject ({ { "eventId", Activities::getInstance()->getEventId (entry.eventLevel) } });
+    if (entry.activityNumber > 0)
+        params.extend = makeObject ({ { "eventId", Activities::getInstance()->getEventId (entry.activityNumber) } });
     return params;
 }
 
@@ -218,16 +218,17 @@ ComponentParams FrameActions::chooseParams (const stMenuItem& entry) const
 // The page on show changes to something else. Statistics count this as a new visit of the page, to which these menus have led the user.
 void FrameActions::recordNewVisit (const juce::StringArray& menuTitles) { pages.getContent().changePage (menuTitles); }
 
-// Shows a view of the stock page, such as the K-line chart. If the code is empty, the security on show stays, and an open page only changes its view.
+// Shows a view of the stock page, such as the K-line chart. If the code is empty, the view shows the same security as the present page.
 void FrameActions::showStockView (StockView view, const juce::String& code, const juce::StringArray& menuTitles)
 {
-    if (pages.isStockPageShown() && code.isEmpty())
+    const bool keepsSecurity = code.isEmpty();
+    if (keepsSecurity && pages.isStockPageShown())
     {
         recordNewVisit (menuTitles);
         return openStockDetail (view);
     }
 
-    const auto params = code.isEmpty() ? pages.getParamsOfShownPage() : ComponentParams { .code = code };
+    const auto params = keepsSecurity ? pages.getParamsOfShownPage() : ComponentParams { .code = code };
     const auto viewToOpen = makeObject ({ { "DetailType", static_cast<int> (view) } });
     openStockDetailPage ({ .sender = mainContentName, .params = params, .openSource = menuTitles }, viewToOpen);
 }
@@ -367,7 +368,7 @@ void FrameActions::runTitleButton (TitleButton button)
     }
 }
 
-// Makes the window fill the screen. A window that fills the screen already shrinks to its smallest size, if the screen is wide enough for that.
+// Makes the window fill the screen or, if it does so already, gives it its smallest size.
 void FrameActions::toggleMaximised()
 {
     auto* window = pages.findParentComponentOfClass<juce::ResizableWindow>();

@@ -242,8 +242,7 @@ juce::PopupMenu::Options MainMenuComponent::getMenuOptions (const juce::Componen
     const auto placeInBar = getLocalBounds().withX (button.getX()).withWidth (button.getWidth());
     return juce::PopupMenu::Options().withTargetComponent (this)
                                      .withTargetScreenArea (localAreaToGlobal (placeInBar))
-                                     .withMinimumWidth (button.getWidth())
-                                     .withStandardItemHeight (menuItemHeight);
+                                     .withMinimumWidth (button.getWidth()).withStandardItemHeight (menuItemHeight);
 }
 
 // Carries out what the user has chosen in a menu, if anything.
@@ -264,7 +263,7 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// A click on the button of an open menu closes the menu. It opens again after a double click, or if a move of the mouse had only just opened it.
+// The toolkit closes a menu at each click. After a double click on its button, or if a move had only just opened it, the menu opens again.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
     const bool isDoubleClick = event.getNumberOfClicks() > 1;

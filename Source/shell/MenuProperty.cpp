@@ -40,6 +40,8 @@ MenuItems keepVisible (MenuItems items)
     return items;
 }
 
+bool hasLostAllEntries (const stMenuItem& menu) { return menu.children.empty() && isOneOf (menu.menu_name, menusWithEntries); }
+
 // The warning comes later, since the main window is still being made.
 void reportProblem (const juce::File& file, const juce::String& problem)
 {
@@ -75,7 +77,7 @@ MenuPropery::~MenuPropery() { clearSingletonInstance(); }
 MenuItems MenuPropery::buildVisibleMenu()
 {
     auto menus = filterByRights (menu);
-    std::erase_if (menus, [] (const stMenuItem& item) { return item.children.empty() && isOneOf (item.menu_name, menusWithEntries); });
+    std::erase_if (menus, hasLostAllEntries);
     assignMenuIds (menus);
     return menus;
 }

@@ -56,7 +56,7 @@ bool isVisibleAtLevel (const stNavigationPage& entry, int level) { return (entry
 stMenuItem makeEntry (const stNavigationPage& entry, int level)
 {
     return { .funcid = entry.id, .menu_name = entry.title, .page_name = entry.page, .extend = entry.address,
-             .important = entry.highlightedLevels, .eventLevel = entry.activity, .visible = isVisibleAtLevel (entry, level) };
+             .important = entry.highlightedLevels, .activityNumber = entry.activity, .visible = isVisibleAtLevel (entry, level) };
 }
 
 // Builds the navigation with which users of this account level begin. In the table, each group stands before its entries.
@@ -172,12 +172,12 @@ juce::var toJson (const MenuItems& items)
 
 JUCE_IMPLEMENT_SINGLETON (CNavigationData)
 
-// When the user's rights change, his file is read again, as it knows where he had put the entries that he may use again now.
+// Loads the menus again whenever the user's rights change.
 CNavigationData::CNavigationData()
 {
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
-        loadMenus (accountLevel);
+        loadMenus (accountLevel);                        // The user's file tells where he had put the entries that come back.
         if (onChanged)
             onChanged();
     });
@@ -194,7 +194,7 @@ std::optional<MenuItems> CNavigationData::loadSavedNavigation() const
     return wasSaved ? std::optional (readMenuItems (json["content"])) : std::nullopt;
 }
 
-// Builds the navigation for the current user: as he has arranged it, or as it is for everybody.
+// Loads the navigation of the current user: as he has arranged it, or else with the entries that everybody may use.
 void CNavigationData::loadMenus (int userLevel)
 {
     accountLevel = userLevel;
@@ -206,7 +206,7 @@ void CNavigationData::loadMenus (int userLevel)
     current = isArrangedByUser ? mergeSaved (defaults, *arrangementOfUser) : keepEntriesForEverybody (defaults);
     applyFunctionRights();
     assignMenuIds (current);
-    navigationToRestore = current;
+    navigationBeforeChanges = current;
 }
 
 // Writes how the user has arranged the navigation. "productid" is the level of his account.
@@ -288,7 +288,7 @@ void CNavigationData::removeRepeatedEntries()
 void CNavigationData::addMissingEntries (const Functions& functions)
 {
     if (functions.contains (growthFunction))
-        addGrowthPage();
+        addGrowthPageOutsideGroups();
 
     const auto missingFunctions = findFunctionsWithoutEntry (current, functions);
     for (const auto& entry : findEntriesOf (missingFunctions, defaults))
@@ -296,7 +296,7 @@ void CNavigationData::addMissingEntries (const Functions& functions)
 }
 
 // Adds the page 成长 where the defaults have it, unless the navigation has it already.
-void CNavigationData::addGrowthPage()
+void CNavigationData::addGrowthPageOutsideGroups()
 {
     const bool isThere = std::ranges::find (current, growthFunction, &stMenuItem::funcid) != current.end();
     const auto page = std::ranges::find (defaults, growthFunction, &stMenuItem::funcid);
@@ -319,7 +319,7 @@ void CNavigationData::addToItsGroup (const stMenuItem& entry)
     }
 }
 
-// The last visible entry, but for functions that the user got as a gift.
+// The last visible entry that the user didn't get as a gift.
 static stMenuItem* findEntryToReplace (MenuItems& entries)
 {
     const auto isReplaceable = [] (const stMenuItem& entry) { return entry.visible && ! entry.gifted; };

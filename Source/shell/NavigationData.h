@@ -12,7 +12,7 @@ public:
     void loadMenus (int userLevel);
 
     const MenuItems& getNavigation() const { return current; }
-    const MenuItems& getNavigationToRestore() const { return navigationToRestore; }
+    const MenuItems& getNavigationToRestore() const { return navigationBeforeChanges; }
     stMenuItem findParentById (int id) const;            // id -1: none, or a top entry
 
     bool fitsTotalLimit (const stMenuItem& changedGroup) const;
@@ -31,14 +31,14 @@ private:
     void removeEntriesWithoutRight (const Functions& functions);
     void removeRepeatedEntries();
     void addMissingEntries (const Functions& functions);
-    void addGrowthPage();
+    void addGrowthPageOutsideGroups();
     void addToItsGroup (const stMenuItem& entry);
     void insertEntry (const stMenuItem& entry, stMenuItem& group);
     bool hasRoomFor (const stMenuItem& entry, const stMenuItem& group) const;
     std::optional<MenuItems> loadSavedNavigation() const;
 
     MenuItems defaults, current;
-    MenuItems navigationToRestore;                       // by 恢复默认: as last loaded, without what the user has changed since then
+    MenuItems navigationBeforeChanges;                   // by 恢复默认: as last loaded, without what the user has changed since then
     juce::File file;                                     // of the user whose navigation was loaded
     int accountLevel = 1;
     bool isArrangedByUser = false;                       // he has changed the navigation at least once

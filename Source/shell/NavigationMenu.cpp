@@ -151,9 +151,9 @@ private:
         const bool isAlone = firstButton + 1 == buttons.size();
         if (isAlone)
             return buttons[firstButton].button->setBounds (column);
-        const auto upperHalf = column.withHeight (column.getHeight() / 2);
-        buttons[firstButton].button->setBounds (upperHalf);
-        buttons[firstButton + 1].button->setBounds (upperHalf.withY (upperHalf.getBottom() + gap));
+        const int buttonHeight = column.getHeight() / 2;
+        buttons[firstButton].button->setBounds (column.withHeight (buttonHeight));
+        buttons[firstButton + 1].button->setBounds (column.withHeight (buttonHeight).translated (0, buttonHeight + gap));
     }
 
     void updateColours()

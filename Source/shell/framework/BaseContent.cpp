@@ -12,7 +12,7 @@ namespace
 {
 constexpr int foldButtonWidth = 10, foldButtonLength = 80, lineBetweenParts = 1;
 
-// Completes the web address in a page file, with the function of whoever opens the page or else with his choice for "#switch#".
+// Completes a web address: with the given function or, if there is none, by filling in "#switch#".
 juce::String completeAddress (juce::String address, const std::function<void (juce::String&)>& complete, const juce::var& openingOptions)
 {
     if (complete)
@@ -33,27 +33,28 @@ void prepareWebPanel (const juce::var& settings, const juce::String& addressInPa
     values.setProperty ("url", requestedAddress);
 }
 
-// Lets a panel with tabs begin with the list for which the page was opened.
+// Tells a panel with tabs which kind of list to open first, and its watch list which group of stocks to show.
 void preparePanelWithTabs (const juce::var& settings, const ComponentParams& params)
 {
     const int kindOfList = params.typeLinkage;
-    const auto& watchList = params.sourceLinkage;
+    const auto& groupToShow = params.sourceLinkage;
     if (kindOfList != ComponentParams::noList)
         settings.getDynamicObject()->setProperty ("typeLinkage", kindOfList);
     for (const auto& tab : readElements (settings["CombineContent"]))
         if (tab["ContentName"] == "MyStockList")
-            tab.getDynamicObject()->setProperty ("SourceLinkage", watchList);
+            tab.getDynamicObject()->setProperty ("SourceLinkage", groupToShow);
 }
 
-// Tells a panel for which list the page was opened.
+// Tells a panel for which list the page was opened. Rankings read the name of the list from "defaultBlock".
 void setRequestedList (const juce::var& settings, const ComponentParams& params)
 {
     auto& values = *settings.getDynamicObject();
-    const auto& listName = params.sourceLinkage;
-    values.setProperty ("TypeLinkage", params.typeLinkage);
-    values.setProperty ("SourceLinkage", listName);
-    if (listName.isNotEmpty())
-        values.setProperty ("defaultBlock", listName);
+    const int kindOfList = params.typeLinkage;
+    const auto& nameOfList = params.sourceLinkage;
+    values.setProperty ("TypeLinkage", kindOfList);
+    values.setProperty ("SourceLinkage", nameOfList);
+    if (nameOfList.isNotEmpty())
+        values.setProperty ("defaultBlock", nameOfList);
 }
 
 // A page to which the user comes back brings the state in which he left it. A page that is opened anew gets what its opener asks for.
@@ -79,11 +80,12 @@ void copyValues (const juce::var& source, const juce::var& target)
             target.getDynamicObject()->setProperty (property.name, property.value);
 }
 
-// What a panel restores when the user comes back to a page: the values that all panels restore, and its own.
+// The state in which a panel begins: as the user left it or, if the page is opened anew, the same as for the whole page.
 juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panelName)
 {
     const auto panelStates = pageState["Panels"];
-    if (! panelStates.isObject())
+    const bool isOpenedAnew = ! panelStates.isObject();
+    if (isOpenedAnew)
         return pageState;
     auto state = getCommonState (pageState);
     copyValues (panelStates[juce::Identifier (panelName)], state);
@@ -101,7 +103,7 @@ void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 // The share of the first part in the room of both, from 0 to 1.
 float readShare (const juce::var& layout, const char* key) { return static_cast<float> (std::clamp (readDouble (layout, key), 0.0, 1.0)); }
 
-// Whether the user has chosen in this list the security that the panel with the keyboard shows.
+// Whether the panel with the keyboard shows a stock that the user has chosen in this list.
 bool isListOfShownStock (const BaseComponent& list)
 {
     const auto* part = BaseContent::getPartWithKeyboard();
@@ -113,7 +115,7 @@ bool getsKeys (const BaseComponent& panel) { return panel.findParentBaseContent(
 bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->findInnermostMainPanel().getPageState().isObject(); }
 }
 
-BaseContent* BaseContent::keyboardContainer = nullptr;
+BaseContent* BaseContent::partWithKeyboard = nullptr;
 
 // openSource names the menu entries that have led the user here. The last of them is the title of the page, until setGroupName changes it.
 BaseContent::BaseContent (const juce::StringArray& openSource) : RecordedPageView (openSource), groupName (openSource[openSource.size() - 1])
@@ -126,20 +128,26 @@ BaseContent::BaseContent (const juce::StringArray& openSource) : RecordedPageVie
 BaseContent::~BaseContent()
 {
     giveAwayKeyboardFocus();                             // Otherwise the toolkit would offer the keyboard to panels that are half destroyed.
-    if (keyboardContainer == this)
-        keyboardContainer = nullptr;
+    if (partWithKeyboard == this)
+        partWithKeyboard = nullptr;
 }
 
-// Builds what a page file describes: two parts, side by side or one above the other, or a single panel.
+// Reads how two parts divide the room of a page: one of them has a fixed size, or else the first one gets a share of the room.
+void BaseContent::readDivision (const juce::var& layout)
+{
+    constexpr int oneAboveTheOther = 1;
+    isStacked = static_cast<int> (layout["RESIZEBAR"]) == oneAboveTheOther;
+    partWithFixedSize = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));
+    widthShareOfFirst = readShare (layout, "WIDTHPERCENT");
+    heightShareOfFirst = readShare (layout, "HIGHTPERCENT");
+}
+
+// Builds a page, or a part of it, as the page file describes it: divided into two parts, or with a single panel.
 void BaseContent::buildFromLayout (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions)
 {
-    isStacked = static_cast<int> (layout["RESIZEBAR"]) == 1;                     // 1: one part above the other, 0: side by side
-    sizedPart = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));         // the one that has a fixed size
     fixedWidth = std::max (0, readInt (layout, "WIDTH"));
     fixedHeight = std::max (0, readInt (layout, "HIGHT"));
-    widthPercent = readShare (layout, "WIDTHPERCENT");
-    heightPercent = readShare (layout, "HIGHTPERCENT");
-
+    readDivision (layout);
     if (layout["FIRSTCOMPONENT"].isObject() && layout["SECONDCOMPONENT"].isObject())
         buildParts (layout, params, openingOptions);
     else if (layout["CONTENTNAME"].toString().isNotEmpty())
@@ -183,10 +191,10 @@ void BaseContent::returnKeyboardTo (const juce::String& panelName)
         part->takeKeyboard();
 }
 
-// The settings of a panel: those in the page file, and the list or web address for which the user has opened the page.
+// Completes the settings of a panel in the page file with the list or web address for which the page was opened.
 juce::var BaseContent::makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const
 {
-    const auto settings = layout["Archive"].clone();
+    auto settings = layout["Archive"].clone();
     if (settings.getDynamicObject() == nullptr)
         return settings;
     setRequestedList (settings, params);
@@ -214,8 +222,8 @@ void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, c
     const auto name = layout["CONTENTNAME"].toString();
     const auto settings = makePanelSettings (layout, params, openingOptions);
     const auto formerState = getStateOfPanel (getStateToRestore (params, openingOptions), name);
-    const bool isOpenedForWebPage = params.code == settings["url"].toString();
-    if (isOpenedForWebPage)
+    const bool isAddressInPlaceOfSecurity = params.code == settings["url"].toString();
+    if (isAddressInPlaceOfSecurity)
         params.code.clear();
     panel = makePanel (name, params, formerState);
     if (panel == nullptr)
@@ -227,11 +235,8 @@ void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, c
 
 std::unique_ptr<BaseComponent> BaseContent::makePanel (const juce::String& name, const ComponentParams& params, const juce::var& formerState) const
 {
-    return PanelFactory::getInstance()->create ({ .componentName = name,
-                                                  .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
-                                                  .eventId = formerState["eventId"].toString(),
-                                                  .stateToRestore = formerState,
-                                                  .params = params });
+    return PanelFactory::getInstance()->create ({ .componentName = name, .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
+                                                  .eventId = formerState["eventId"].toString(), .stateToRestore = formerState, .params = params });
 }
 
 void BaseContent::addPanelToPage (const juce::var& settings)
@@ -317,18 +322,18 @@ void BaseContent::setFolded (bool shouldBeFolded)
 // Takes the keyboard from a part that is folded away, if it was there.
 void BaseContent::takeKeyboardFrom (const BaseContent& foldedPart)
 {
-    const bool wasThere = keyboardContainer == &foldedPart || foldedPart.isParentOf (keyboardContainer);
+    const bool wasThere = partWithKeyboard == &foldedPart || foldedPart.isParentOf (partWithKeyboard);
     if (! wasThere)
         return;
-    formerKeyboardContainer = keyboardContainer;
+    formerPartWithKeyboard = partWithKeyboard;
     takeKeyboard();
 }
 
 // Gives the keyboard back to the part from which it was taken, unless the user has moved it elsewhere.
 void BaseContent::returnKeyboard()
 {
-    if (keyboardContainer == this && formerKeyboardContainer != nullptr)
-        formerKeyboardContainer->takeKeyboard();
+    if (partWithKeyboard == this && formerPartWithKeyboard != nullptr)
+        formerPartWithKeyboard->takeKeyboard();
 }
 
 BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
@@ -358,10 +363,10 @@ static bool isUserTypingText()
     return field != nullptr && ! field->isEmpty();
 }
 
-// Sends the user's next keys to this part of the page. While he types a text, the cursor stays there.
+// Makes this the part of the page that gets the user's keys. While he types a text, the cursor stays there.
 void BaseContent::takeKeyboard()
 {
-    keyboardContainer = this;
+    partWithKeyboard = this;
     if (! isShowing() || hasKeyboardFocus (true) || isUserTypingText())
         return;
     juce::Component* receiver = this;
@@ -421,7 +426,7 @@ juce::var BaseContent::getPageState() const
         state = makeObject ({});
     auto& values = *state.getDynamicObject();
     values.setProperty ("Panels", makeObject (panelStates));
-    values.setProperty ("ListInUse", getNameOfPanelForKeys());
+    values.setProperty ("ListInUse", getNameOfPanelInUse());
     return state;
 }
 
@@ -444,7 +449,7 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
 }
 
 // The name of the panel that gets the user's keys when he comes back to the page.
-juce::String BaseContent::getNameOfPanelForKeys() const
+juce::String BaseContent::getNameOfPanelInUse() const
 {
     auto *panelInUse = findPanel (getsKeys), *listOfShownStock = findPanel (isListOfShownStock);
     if (canReturnTo (panelInUse))
@@ -510,8 +515,6 @@ bool BaseContent::isVisibleOnPage() const
     return isVisible() && (outer == nullptr || outer->isVisibleOnPage());
 }
 
-void BaseContent::lookAndFeelChanged() { updateFoldButton(); }
-
 void paintFoldStrip (juce::Graphics& g, const juce::Component& button)
 {
     g.setColour (getSkinColour (skin::window::background));
@@ -542,8 +545,6 @@ bool BaseContent::isFoldedAway() const
     const auto* outer = dynamic_cast<const BaseContent*> (getParentComponent());
     return outer != nullptr && outer->isFolded && outer->getFoldablePart() == this;
 }
-
-void BaseContent::onPanelLayoutChanged() { layOutParent(); }
 
 void BaseContent::onPanelWidthChanged (int width)
 {
@@ -589,11 +590,11 @@ int BaseContent::getLeftWidth (int wholeWidth) const
         return 0;
     if (! secondContent->isVisible())
         return foldButton != nullptr ? wholeWidth - foldButtonWidth : wholeWidth;
-    if (sizedPart == Part::first)
+    if (partWithFixedSize == Part::first)
         return firstContent->fixedWidth;
-    if (sizedPart == Part::second)
+    if (partWithFixedSize == Part::second)
         return wholeWidth - secondContent->fixedWidth;
-    return static_cast<int> (static_cast<float> (wholeWidth) * widthPercent);
+    return static_cast<int> (static_cast<float> (wholeWidth) * widthShareOfFirst);
 }
 
 // The line between the parts has room for the fold button, which must cover nothing of them.
@@ -613,9 +614,9 @@ void BaseContent::layOutStacked (juce::Rectangle<int> area)
     const bool isOneHidden = ! firstContent->isVisible() || ! secondContent->isVisible();
     if (isOneHidden && foldButton == nullptr)
         (firstContent->isVisible() ? firstContent : secondContent)->setBounds (area);
-    else if (sizedPart == Part::none)
+    else if (partWithFixedSize == Part::none)
         divideHeight (area);
-    else if (sizedPart == Part::first)
+    else if (partWithFixedSize == Part::first)
         stackBelowFixedPart (area);
     else
         stackAboveFixedPart (area);
@@ -642,7 +643,7 @@ int BaseContent::getUpperHeight (int wholeHeight) const
         return *minimized;
     if (const auto minimized = secondContent->getMinimizedHeight())
         return wholeHeight - *minimized;
-    return static_cast<int> (static_cast<float> (wholeHeight) * heightPercent);
+    return static_cast<int> (static_cast<float> (wholeHeight) * heightShareOfFirst);
 }
 
 // The upper part has a fixed height, or that of its tab bar while the user has minimised it. The lower one gets the rest.

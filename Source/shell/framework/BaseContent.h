@@ -25,7 +25,7 @@ public:
 
     bool dispatchToActive (const juce::KeyPress& key);                           // offers a key to the panels
     void takeKeyboard();                                                         // the page's keys go to this part first
-    static BaseContent* getPartWithKeyboard() { return keyboardContainer; }      // the part that has the keys, or null
+    static BaseContent* getPartWithKeyboard() { return partWithKeyboard; }       // the part that has the keys, or null
     BaseComponent* getPanel() const { return panel.get(); }                      // null: this part is split in two
 
     bool showFormula (const std::shared_ptr<CFormula>& formula);                 // on every panel, like the next two functions
@@ -35,18 +35,19 @@ public:
     std::function<void (juce::String& url)> urlFilter;                           // may change the address of a web panel before it loads
 
     void setVisible (bool shouldBeVisible) override;
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { updateFoldButton(); }
     std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override { return {}; }       // only the panels lead the keyboard on
     void paint (juce::Graphics& g) override;
     void resized() override;
 
     void onPanelVisibilityChanged (bool visible) override;
-    void onPanelLayoutChanged() override;
+    void onPanelLayoutChanged() override { layOutParent(); }
     void onPanelWidthChanged (int width) override;
 
 private:
     enum class Part { none, first, second };
 
+    void readDivision (const juce::var& layout);
     void buildParts (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions);
     std::unique_ptr<BaseContent> buildPart (Part part, const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions);
     void buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions);
@@ -57,7 +58,7 @@ private:
     juce::NamedValueSet getStatesOfPanels() const;
     void returnKeyboardTo (const juce::String& panelName);
     juce::var getStateOfMainPanel() const;
-    juce::String getNameOfPanelForKeys() const;
+    juce::String getNameOfPanelInUse() const;
     Part getPartFoldedBy (int buttonType) const;
     bool hasArrowButton() const { return foldButton != nullptr && ! isStacked; }
     void createFoldButton (int type, const juce::var& settings);
@@ -86,22 +87,22 @@ private:
     BaseComponent* findPanel (const std::function<bool (BaseComponent&)>& accept) const;
     void forEachPanel (const std::function<void (BaseComponent&)>& visit) const;
 
-    static BaseContent* keyboardContainer;
+    static BaseContent* partWithKeyboard;
 
     juce::String pageName, groupName, archiveName;
     std::unique_ptr<BaseContent> firstContent, secondContent;
     std::unique_ptr<BaseComponent> panel;
 
     bool isStacked = false;                                                      // else side by side
-    Part sizedPart = Part::none;                                                 // the one that has its fixed size; none: by share
+    Part partWithFixedSize = Part::none;                                         // none: the first part gets a share of the room
     int fixedWidth = 0, fixedHeight = 0;
-    float widthPercent = 0, heightPercent = 0;                                   // share of the first part
+    float widthShareOfFirst = 0, heightShareOfFirst = 0;                         // from 0 to 1
 
     std::unique_ptr<juce::ImageButton> foldButton;
     Part foldablePart = Part::none;                                              // the one that the button folds
     juce::var defaultSettings;                                                   // whether the part begins folded, until the user folds or opens it
     bool isFolded = false;
-    SafePointer<BaseContent> formerKeyboardContainer;                            // had the keys before it was folded away
+    SafePointer<BaseContent> formerPartWithKeyboard;                             // had the keys before it was folded away
     bool needsReload = false;                                                    // missed reloadData while it was hidden
     bool hasContent = true;                                                      // false: its panel has nothing to show
 

@@ -12,11 +12,11 @@ CombineComponent::CombineComponent (const PanelContext& context) : BaseComponent
 
 void CombineComponent::onLoginChanged()
 {
-    shownGroup.onLoginChanged();
+    shownWatchList.onLoginChanged();
     BaseComponent::onLoginChanged();
 }
 
-// Reads from the page file which panels this one can show.
+// Reads from the page file which panels this one can show: one for each tab, or one for each kind of security.
 void CombineComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -27,21 +27,21 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
         associations.emplace (static_cast<SecurityKind> (readInt (entry, "typeStock")), entry);
 }
 
-// Makes a tab for each panel, and shows what the user saw last.
+// Makes a tab for each panel, and opens the one that the user saw last.
 void CombineComponent::makeTabs (const juce::var& settings)
 {
     const auto formerState = getStateToRestore();
     const bool hasMinimizeButton = readBool (settings, "minimizeButton");
     if (hasMinimizeButton)
         minimizeMode = readBool (formerState, "Minimized") ? minimized : notMinimized;
-    setMenuTabBar (settings);
-    shownGroup.restore (formerState["Group"].toString());
+    makeTabBar (settings);
+    shownWatchList.restore (formerState["Group"].toString());
     contents = readElements (settings, "CombineContent");
-    setUpTabs (settings);
+    showInitialTab (settings);
 }
 
 // Makes the tab bar, with arrows that open menus, and with a button that tells whether the panel is minimised.
-void CombineComponent::setMenuTabBar (const juce::var& settings)
+void CombineComponent::makeTabBar (const juce::var& settings)
 {
     const auto description = settings["MenuTabBar"].clone();
     if (auto* object = description.getDynamicObject())
@@ -52,7 +52,7 @@ void CombineComponent::setMenuTabBar (const juce::var& settings)
 }
 
 // Opens the tab that the user left open, or else shows the list for which he has opened the page.
-void CombineComponent::setUpTabs (const juce::var& settings)
+void CombineComponent::showInitialTab (const juce::var& settings)
 {
     if (const auto formerTab = getFormerTab())
         return openTab (*formerTab);
@@ -79,7 +79,7 @@ juce::var CombineComponent::getPageState() const
         state = makeObject ({});
     state.getDynamicObject()->setProperty ("Tab", shownTab);
     state.getDynamicObject()->setProperty ("Minimized", isMinimized());
-    state.getDynamicObject()->setProperty ("Group", shownGroup.getName());
+    state.getDynamicObject()->setProperty ("Group", shownWatchList.getName());
     return state;
 }
 
@@ -127,12 +127,14 @@ static juce::String getNameForUsageRecords (const juce::String& panelKind, const
 static std::unique_ptr<BaseComponent> makeInnerTabs (const PanelContext& context) { return std::make_unique<CombineComponent> (context); }
 
 // Shows another panel. False: there is none of this name, and the former one stays.
-bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand)
+bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool isToldLaterWhatToShow)
 {
     auto context = makeContext (name);
-    context.waitsForCommand = waitsForCommand;
-    const bool hasTabs = PanelFactory::kindOf (name) == "CombineComponent";
-    return hasTabs ? content.show (context, settings, makeInnerTabs) : content.show (context, settings);
+    context.waitsForCommand = isToldLaterWhatToShow;
+    const bool hasTabsInside = PanelFactory::kindOf (name) == "CombineComponent";
+    if (hasTabsInside)
+        return content.show (context, settings, makeInnerTabs);
+    return content.show (context, settings);
 }
 
 // What a new panel begins with. Only the first one begins with the page's security, and with a list as the user left it.
@@ -140,7 +142,8 @@ PanelContext CombineComponent::makeContext (const juce::String& panelName) const
 {
     auto context = pageContext;
     context.componentName = panelName;
-    context.groupName = getNameForUsageRecords (PanelFactory::kindOf (panelName), pageContext.groupName);
+    const auto& pageTitle = pageContext.groupName;
+    context.groupName = getNameForUsageRecords (PanelFactory::kindOf (panelName), pageTitle);
     const bool isFirstPanel = content.get() == nullptr;
     if (! isFirstPanel)
     {
@@ -196,7 +199,7 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
     else if (kind == TabClickKind::tab)
     {
         showContentAt (tab.index);
-        sendGroupToList (shownGroup.getName());
+        sendGroupToList (shownWatchList.getName());
     }
 }
 
@@ -206,7 +209,7 @@ void CombineComponent::openGroup (int tabIndex, const juce::String& group)
     if (tabIndex != tabBar->getCurrentIndex())
         openTab (tabIndex);
     tabBar->setTabText (tabIndex, group);
-    shownGroup.choose (group);
+    shownWatchList.choose (group);
     sendGroupToList (group);
 }
 
@@ -234,9 +237,6 @@ const CombineComponent& CombineComponent::getInnermostCombination() const
     const auto* nested = dynamic_cast<const CombineComponent*> (content.get());
     return nested != nullptr ? nested->getInnermostCombination() : *this;
 }
-
-int CombineComponent::getMinimizeMode() const { return getInnermostCombination().minimizeMode; }
-bool CombineComponent::wantsMinimizeButton() const { return getInnermostCombination().minimizeMode != noMinimizeButton; }
 
 int CombineComponent::getCollapsedHeight() const
 {
@@ -292,20 +292,19 @@ void CombineComponent::resized()
     content.setBounds (isMinimized() ? juce::Rectangle<int>() : area);
 }
 
-// Opens the tab that the user left open, or else the one with the list for which he has opened the page.
-// The panel comes last, as a new watch list marks the tab of its own group.
-void CombineComponentEx::setUpTabs (const juce::var& settings)
+// Makes the tab bar, and opens the tab that the user left open, or else the one with the list for which he has opened the page.
+void CombineComponentEx::showInitialTab (const juce::var& settings)
 {
     const int requestedList = readInt (settings, "typeLinkage", ComponentParams::noList);
-    const bool canAddStocks = requestedList != ComponentParams::recentlyBrowsed;
-    makeMyStockTabBar (settings["MyStockTabBar"], canAddStocks);
+    const bool isFilledByUser = requestedList != ComponentParams::recentlyBrowsed;
+    makeMyStockTabBar (settings["MyStockTabBar"], isFilledByUser);
     auto tab = getFormerTab();
     if (! tab)
         tab = findTabOfList (requestedList);
     if (tab)
         selectTab (*tab);
     constexpr int firstTab = 0;
-    showContentAt (tab.value_or (firstTab));
+    showContentAt (tab.value_or (firstTab));             // after selectTab, as a new watch list selects the tab of its own group
 }
 
 // The tab with this kind of list. None: the page was opened for no list.

@@ -15,25 +15,25 @@ public:
     juce::var getPageState() const override;                                     // the tab, and the state of its panel
     void commandArrived (const ComponentCommand& command) override;
     void onLoginChanged() override;
-    int getMinimizeMode() const override;
+    int getMinimizeMode() const override { return getInnermostCombination().minimizeMode; }
     int getCollapsedHeight() const override;
 
     void tabClicked (const TabEvent& tab, TabClickKind kind) override;
     void tabChanged (const TabEvent& tab) override;
-    bool wantsMinimizeButton() const override;
+    bool wantsMinimizeButton() const override { return getInnermostCombination().minimizeMode != noMinimizeButton; }
 
     bool keyPressed (const juce::KeyPress& key) override;
     std::unique_ptr<juce::ComponentTraverser> createKeyboardFocusTraverser() override;
     void resized() override;
 
 protected:
-    virtual void setUpTabs (const juce::var& settings);                          // the bar and the first panel
+    virtual void showInitialTab (const juce::var& settings);                     // the bar and the first panel
 
     void showContentAt (int tabIndex, bool waitsForCommand = false);             // true: the panel shows nothing until it is told its group
     void sendGroupToList (const juce::String& group) { content.showGroup (group); }
     std::optional<int> getFormerTab() const;
     void selectTab (int index);                                                  // reports nothing
-    void setMenuTabBar (const juce::var& settings);
+    void makeTabBar (const juce::var& settings);
 
     juce::Array<juce::var> contents;                                             // settings of the panels, one for each tab
 
@@ -45,7 +45,7 @@ private:
     void makeTabs (const juce::var& settings);
     PanelContext makeContext (const juce::String& panelName) const;
     void showAssociatedContent (const juce::var& association);
-    bool showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand = false);
+    bool showContent (const juce::String& name, const juce::var& settings, bool isToldLaterWhatToShow = false);
     void openTab (int index) { showContentAt (index), selectTab (index); }
     void openGroup (int tabIndex, const juce::String& group);
     const CombineComponent& getInnermostCombination() const;
@@ -58,7 +58,7 @@ private:
     int shownTab = -1;                                                           // the tab whose panel is shown
     std::map<SecurityKind, juce::var> associations;                              // which panel belongs to a security, from the page file
     SecurityKind securityKind = SecurityKind::none;
-    ShownGroup shownGroup { tabBar };                                            // in the watch list
+    ShownGroup shownWatchList { tabBar };
 };
 
 // What page files call "CombineComponent": it may have a tab for each watch-list group, and opens on the list that the page asks for.
@@ -70,7 +70,7 @@ public:
     void tabClicked (const TabEvent& tab, TabClickKind kind) override;
 
 protected:
-    void setUpTabs (const juce::var& settings) override;
+    void showInitialTab (const juce::var& settings) override;
 
 private:
     void makeMyStockTabBar (const juce::var& description, bool showsAddButton);

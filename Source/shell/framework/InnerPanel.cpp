@@ -71,13 +71,13 @@ void InnerPanel::setBounds (const juce::Rectangle<int>& area)
         panel->setBounds (area);
 }
 
-// Passes a command on to the panel inside.
+// Passes a command on to the panel inside. If it names a new security, the panel needn't be told the earlier one any more.
 void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsOtherPanels)
         return;
-    if (hasOwnerGotNewSecurity())
-        cancelSendingOfFormerSecurity();
+    if (hasNewSecurityArrived())
+        cancelTellingEarlierSecurity();
     panel->handleMessage (message);
 }
 

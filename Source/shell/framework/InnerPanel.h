@@ -27,8 +27,8 @@ private:
 
     bool replacePanel (PanelContext context, const PanelFactory::Maker& make);
     void handleMessage (const juce::Message& message);                           // passes on what was sent to the owner
-    bool hasOwnerGotNewSecurity() const { return owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen); }
-    void cancelSendingOfFormerSecurity() { cancelPendingUpdate(); }
+    bool hasNewSecurityArrived() const { return owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen); }
+    void cancelTellingEarlierSecurity() { cancelPendingUpdate(); }
     void handleAsyncUpdate() override;
 
     BaseComponent& owner;

@@ -16,7 +16,7 @@ juce::Font getEntryFont (const juce::String& title, bool on)
     return makeYaHeiFont (title.length() > 6 ? 16.0f : 19.0f, on ? juce::Font::bold : juce::Font::plain);
 }
 
-constexpr size_t mostFormerIds = 10;
+constexpr size_t mostIdsToGoBackTo = 10;
 
 constexpr std::pair<int, int> buttonColours[] =
 {
@@ -66,10 +66,10 @@ void SidebarComponent::addToAllEntries (const std::vector<SidebarItem>& items)
 void SidebarComponent::setEntries (const juce::var& list)
 {
     readItems (list);
-    std::erase_if (formerIds, [this] (const juce::String& id) { return findEntry (id) == nullptr; });
-    const auto remainingId = findEntry (selectedId) != nullptr ? selectedId : juce::String();
+    std::erase_if (idsToGoBackTo, [this] (const juce::String& id) { return findEntry (id) == nullptr; });
     rebuildButtons();
-    markSelected (remainingId);
+    const bool isStillThere = findEntry (selectedId) != nullptr;
+    markSelected (isStillThere ? selectedId : juce::String());
     resized();
 }
 
@@ -79,7 +79,7 @@ void SidebarComponent::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
     readItems (settings["FUNCLIST"]);
     selectedId.clear();
-    formerIds.clear();
+    idsToGoBackTo.clear();
     rebuildButtons();
     const int entryInPageFile = readInt (settings, "current"), firstUsableEntry = findItem (getFirstUsableId());
     selectItem (std::max (entryInPageFile, firstUsableEntry));
@@ -165,11 +165,6 @@ int SidebarComponent::findItem (const juce::String& id) const
     return item != allEntries.end() ? static_cast<int> (item - allEntries.begin()) : -1;
 }
 
-int SidebarComponent::getItemCount() const { return static_cast<int> (allEntries.size()); }
-int SidebarComponent::getSelectedIndex() const { return findItem (selectedId); }
-juce::String SidebarComponent::getSelectedId() const { return selectedId; }
-juce::String SidebarComponent::getPreviousId() const { return formerIds.empty() ? juce::String() : formerIds.back(); }
-
 juce::String SidebarComponent::getSelectedTitle() const
 {
     const auto* item = findEntry (selectedId);
@@ -189,32 +184,29 @@ void SidebarComponent::selectItemByTitle (const juce::String& title)
             return select (item->id);
 }
 
-// Chooses an entry if it is on offer. With notifyAgain, the owner of this list is told even if the entry is chosen already.
+// Chooses an entry if it is on offer, and tells the owner of this list. The first choice opens no page, as one is just opening.
 void SidebarComponent::select (const juce::String& id, bool notifyAgain)
 {
     const bool isOffered = findButton (id) != nullptr;
     if (! isOffered)
         return;
-    if (selectedId.isEmpty())
-        beginWith (id);
+    const bool isFirstChoice = selectedId.isEmpty();
+    if (isFirstChoice)
+    {
+        markSelected (id);
+        tellOwner (id);
+    }
     else if (id != selectedId)
-        changeTo (id);
+        goToEntry (id);
     else if (notifyAgain)
         tellOwner (id);
-}
-
-// Chooses the entry of the page that is just opening. Unlike a later choice, this one must not open a page.
-void SidebarComponent::beginWith (const juce::String& id)
-{
-    markSelected (id);
-    tellOwner (id);
 }
 
 // The user has clicked an entry. If it is on show already but could not be loaded, the owner tries again.
 void SidebarComponent::choose (juce::String id)          // a copy, as the owner may replace the entries meanwhile
 {
     if (id != selectedId)
-        changeTo (id);
+        goToEntry (id);
     else if (askWhetherPageFailed && askWhetherPageFailed())
         tellOwner (id);
 }
@@ -232,7 +224,7 @@ bool SidebarComponent::tryToMark (const juce::String& id)
 }
 
 // Goes to another entry, unless the owner of this list refuses it.
-void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner may replace the entries meanwhile
+void SidebarComponent::goToEntry (juce::String id)       // a copy, as the owner may replace the entries meanwhile
 {
     const auto formerId = selectedId;
     if (! tryToMark (id))
@@ -246,9 +238,9 @@ void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner
 void SidebarComponent::addToHistory (const juce::String& id)
 {
     if (findEntry (id) != nullptr)
-        formerIds.push_back (id);
-    if (formerIds.size() > mostFormerIds)
-        formerIds.pop_front();
+        idsToGoBackTo.push_back (id);
+    if (idsToGoBackTo.size() > mostIdsToGoBackTo)
+        idsToGoBackTo.pop_front();
 }
 
 // Tells the owner of this list which entry was chosen. False: the owner refuses the entry.
@@ -286,27 +278,28 @@ void SidebarComponent::markSelected (const juce::String& id)
 // Goes back to the entry that was chosen before. False: there is none, or it isn't on offer any more.
 bool SidebarComponent::goBack()
 {
-    if (formerIds.empty())
+    if (idsToGoBackTo.empty())
         return false;
-    const auto previousId = formerIds.back();
-    formerIds.pop_back();
+    const auto previousId = idsToGoBackTo.back();
+    idsToGoBackTo.pop_back();
     const bool isOffered = findButton (previousId) != nullptr;
     if (isOffered)
         tryToMark (previousId);
     return isOffered;
 }
 
-// The page shows another security. If it is a market index, the entry for company data is hidden.
+// The page shows another security. This can hide an entry, as a market index has no company data.
 void SidebarComponent::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
         return;
     params.code = command.getText ("Code");
-    params.typeLinkage = command.getInt ("TypeLinkage");
-    params.sourceLinkage = command.getText ("SourceLinkage");
-
+    const int kindOfList = command.getInt ("TypeLinkage");
+    const auto nameOfList = command.getText ("SourceLinkage");
+    params.typeLinkage = kindOfList;
+    params.sourceLinkage = nameOfList;
     showsMarketIndex = findSecurity (params.code).isIndex();
-    resized();
+    placeEntries();
 }
 
 void SidebarComponent::mouseDown (const juce::MouseEvent& event)
@@ -337,7 +330,7 @@ void SidebarComponent::paint (juce::Graphics& g)
 }
 
 // Puts the entries one below the other. A market index has no company data, so the entry for these is hidden while the page shows one.
-void SidebarComponent::resized()
+void SidebarComponent::placeEntries()
 {
     const bool hidesCompanyData = showsMarketIndex && companyDataId.isNotEmpty();
     auto area = getLocalBounds();

@@ -26,11 +26,11 @@ public:
     void selectItemByTitle (const juce::String& title);
     bool goBack();                                                               // to the entry before; the last 10 are kept
     int findItem (const juce::String& id) const;                                 // -1: no such entry
-    int getSelectedIndex() const;                                                // -1: none
-    juce::String getSelectedId() const;
+    int getSelectedIndex() const { return findItem (selectedId); }               // -1: none
+    juce::String getSelectedId() const { return selectedId; }
     juce::String getSelectedTitle() const;
-    juce::String getPreviousId() const;                                          // the one goBack leads to, or empty
-    int getItemCount() const;
+    juce::String getPreviousId() const { return idsToGoBackTo.empty() ? juce::String() : idsToGoBackTo.back(); }     // where goBack leads, or empty
+    int getItemCount() const { return static_cast<int> (allEntries.size()); }
     void setEntries (const juce::var& list);                                     // a new "FUNCLIST"; keeps the chosen entry, reports nothing
 
     void applyLayoutParams (const juce::var& settings) override;                 // "current", "FUNCLIST"
@@ -39,7 +39,7 @@ public:
     void mouseDown (const juce::MouseEvent& event) override;
     void lookAndFeelChanged() override;
     void paint (juce::Graphics& g) override;
-    void resized() override;
+    void resized() override { placeEntries(); }
 
 private:
     struct SidebarItem
@@ -61,12 +61,12 @@ private:
     void choose (juce::String id);                                               // by the user
     bool tryToMark (const juce::String& id);
     bool opensPagesItself() const { return onItemSelected == nullptr; }          // otherwise the owner shows what was chosen
-    void changeTo (juce::String id);
+    void goToEntry (juce::String id);
     void addToHistory (const juce::String& id);
-    void beginWith (const juce::String& id);
     void markSelected (const juce::String& id);
     bool tellOwner (const juce::String& id);                                     // false: he refuses the entry
     void openPage (const juce::String& id);
+    void placeEntries();
     int  getHeightOf (const CHvButton& button) const;
 
     const bool horizontal;
@@ -74,7 +74,7 @@ private:
     std::vector<const SidebarItem*> allEntries;                                  // with the sub-entries, in the order of the list
     std::vector<std::unique_ptr<CHvButton>> buttons;                             // of those on show
     juce::String selectedId;
-    std::deque<juce::String> formerIds;                                          // chosen before, the latest last
+    std::deque<juce::String> idsToGoBackTo;                                      // chosen before, the latest last
     bool showsMarketIndex = false;
     CallbackHandle rightsCallback;
 };
