@@ -91,7 +91,7 @@ juce::Rectangle<int> CodeField::placeButtonsAndGetRest (juce::Rectangle<int> lin
     constexpr int gap = 8, widthOfPicture = 80;
     button.setBounds (line.removeFromRight (codeButtonWidth));
     line.removeFromRight (gap);
-    if (needsPictureDigits)
+    if (needsCaptcha)
     {
         picture.setBounds (line.removeFromRight (widthOfPicture));
         line.removeFromRight (gap);
@@ -99,12 +99,12 @@ juce::Rectangle<int> CodeField::placeButtonsAndGetRest (juce::Rectangle<int> lin
     return line;
 }
 
-// False: the phone number is wrong, or the digits of the picture are missing. The field in question says so and gets the cursor.
+// Whether the user has typed what is needed to send him a code: his phone number and, if the server wants it, a captcha.
 bool CodeField::canAskForCode()
 {
     if (! isPhoneNumber (phone.getText()))
         phone.reportProblem ("请输入正确的手机号"_s);
-    else if (needsPictureDigits && getText().isEmpty())
+    else if (needsCaptcha && getCaptcha().isEmpty())
         reportProblem ("请输入图片中的验证码"_s);
     else
         return true;
@@ -121,8 +121,8 @@ void CodeField::askForCode()
     RequestFields fields { { "phone", phone.getText() } };
     if (purpose != Purpose::registration)                // Without a type, the server takes the code to be for a registration.
         fields.emplace_back ("type", codeTypes[static_cast<size_t> (purpose)]);
-    if (needsPictureDigits)
-        fields.emplace_back ("picture", getText());
+    if (needsCaptcha)
+        fields.emplace_back ("picture", getCaptcha());
 
     setError ({});
     focus();                                             // The user will type the code here.
@@ -141,17 +141,16 @@ void CodeField::askForCode()
 
 int CodeField::getRequestForCode() const
 {
-    if (needsPictureDigits)
+    if (needsCaptcha)
         return smsAfterPictureRequest;
     return purpose == Purpose::registration ? registrationSmsRequest : smsRequest;
 }
 
-// The server wants the digits of a picture before it sends a code, or it says what is wrong with the phone.
+// The server hasn't sent a code, because the phone number is wrong or the user has to solve a captcha first.
 void CodeField::codeRefused (const AccountAnswer& answer)
 {
-    const bool areDigitsMissingOrWrong = answer.code == wrongCode;
-    if (areDigitsMissingOrWrong)
-        showPictureCheck();
+    if (answer.code == wrongCaptcha)
+        showCaptcha();
     button.setEnabled (true);
     const bool isPhoneWrong = answer.code == unknownPhone || answer.code == takenPhone;
     auto& wrongField = isPhoneWrong ? phone : *this;
@@ -163,9 +162,9 @@ void CodeField::codeRefused (const AccountAnswer& answer)
 // The user gets a code on his phone, and types it here. For a minute, he can't ask for another one.
 void CodeField::codeSent (const juce::var& details)
 {
-    if (needsPictureDigits)
+    if (needsCaptcha)
     {
-        needsPictureDigits = false;
+        needsCaptcha = false;
         picture.setVisible (false);
         setText ({});                                    // The user types the code where he has typed the digits.
         resized();
@@ -179,9 +178,9 @@ void CodeField::codeSent (const juce::var& details)
 }
 
 // Shows a picture whose digits the user has to type. The server asks for it where somebody wants many codes.
-void CodeField::showPictureCheck()
+void CodeField::showCaptcha()
 {
-    needsPictureDigits = true;
+    needsCaptcha = true;
     setText ({});
     picture.setVisible (true);
     resized();
@@ -238,15 +237,15 @@ AccountForm::AccountForm (const juce::String& buttonText) : button (buttonText)
     addAndMakeVisible (button);
 }
 
-// Sends the form. If the user has typed the digits of a picture, only these are sent, to get a verification code for the form.
+// Sends the form, or asks for a verification code first if the form shows a captcha.
 void AccountForm::buttonPressed()
 {
     if (busy)
         return;
     showError ({});
-    const auto fieldWithDigits = std::ranges::find_if (fields, &FormField::holdsPictureDigits);
-    if (fieldWithDigits != fields.end())
-        (*fieldWithDigits)->askForCode();
+    const auto fieldWithCaptcha = std::ranges::find_if (fields, &FormField::holdsCaptcha);
+    if (fieldWithCaptcha != fields.end())
+        (*fieldWithCaptcha)->askForCode();
     else
         submit();
 }

@@ -22,7 +22,7 @@ public:
     void setError (const juce::String& text);                                    // empty: none
     void setNotice (const juce::String& text);                                   // in the error's place
     void focus();
-    virtual bool holdsPictureDigits() const { return false; }                    // true: the form can't be sent before askForCode was called
+    virtual bool holdsCaptcha() const { return false; }  // true: the form can't be sent before askForCode was called
     virtual void askForCode() {}                         // has a verification code sent to the user's phone
     void reportProblem (const juce::String& problem) { setError (problem), focus(); }
     void focusForRetyping();                             // the next key replaces a whole password or code
@@ -62,24 +62,25 @@ public:
 
     CodeField (FormField& phone, Purpose purpose);
 
-    bool holdsPictureDigits() const override { return needsPictureDigits; }
+    bool holdsCaptcha() const override { return needsCaptcha; }
     void askForCode() override;
 
 private:
     juce::Rectangle<int> placeButtonsAndGetRest (juce::Rectangle<int> line) override;
     void timerCallback() override;
     bool canAskForCode();
+    juce::String getCaptcha() const { return getText(); }                        // the user types it where the code will go later
     int getRequestForCode() const;
     void codeSent (const juce::var& details);
     void codeRefused (const AccountAnswer& answer);
-    void showPictureCheck();
+    void showCaptcha();
 
     FormField& phone;
     const Purpose purpose;
     CHvButton button;
     juce::ImageComponent picture;
     juce::String phoneWithCode;                          // to which the latest code was sent
-    bool needsPictureDigits = false;                     // the server wants them before it sends a code
+    bool needsCaptcha = false;                           // the server wants one before it sends a code
     int secondsLeft = 0;
 };
 
@@ -88,7 +89,7 @@ void placeLinkAtRight (CHvButton& link, const juce::Component& line);
 constexpr int linkMargin = 5;
 
 // The server's codes for what it refuses.
-enum AccountRefusal { unsuitablePassword = 400, wrongPassword = 401, unknownPhone = 404, takenPhone = 409, wrongCode = 410 };
+enum AccountRefusal { unsuitablePassword = 400, wrongPassword = 401, unknownPhone = 404, takenPhone = 409, wrongCode = 410, wrongCaptcha = 410 };
 
 class AccountForm : public juce::Component
 {

@@ -13,6 +13,8 @@ namespace
 {
 constexpr int longestWaitForKeptLogin = 2000;            // milliseconds
 
+bool isProgramInUse() { return CUserMgr::getInstance()->getLoginState() != LoginState::nobody; }
+
 // The user can go on with other windows while this dialog is open. Whoever can't sign in may ask for help from here.
 class LoginDialog final : public CQZCommonDialog
 {
@@ -29,22 +31,21 @@ public:
             help.setColour (text, findColour (skin::window::titleText));
         help.setMouseCursor (juce::MouseCursor::PointingHandCursor);
         help.setWantsKeyboardFocus (false);
-        help.onClick = [] { getRemoteSessions().applyForAssistance(); };
+        help.onClick = [] { getRemoteSessions().startAssistanceByPhone(); };
         Component::addAndMakeVisible (help);
         resized();
     }
 
-    // Opens the dialog in front of all other windows, even of web windows, which are always on top, too.
+    // Opens the dialog in front of all other windows, and makes sure that the user can type into it.
     void open()
     {
         closePopUps();
-        const bool areOtherWindowsOpen = CUserMgr::getInstance()->getLoginState() != LoginState::nobody;
-        setAlwaysOnTop (areOtherWindowsOpen);
+        setAlwaysOnTop (isProgramInUse());
         platform::DesktopWindows::keepUncovered (*this);
         showNonModal();
         const bool isBlockedByOtherDialog = getCurrentlyModalComponent() != nullptr;
         if (isBlockedByOtherDialog)
-            enterModalState (true);
+            unblock();
     }
 
     // Lets the user click wherever the dialog below this one allows it. Without such a dialog, he can click anywhere.
@@ -58,7 +59,7 @@ public:
         return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // Once all other dialogs have closed, this one stops being modal. Otherwise, each menu that closes would give it the keyboard.
+    // Once all other dialogs have closed, this one stays open but isn't modal any more.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
@@ -76,6 +77,8 @@ public:
     }
 
 private:
+    void unblock() { enterModalState (true); }           // only the latest modal dialog isn't blocked
+
     CHvButton help { "远程协助"_s };
 };
 
@@ -95,8 +98,7 @@ public:
     // Opens the window. When the program begins, it tries first to sign the user in as last time.
     void open()
     {
-        const bool isProgramInUse = CUserMgr::getInstance()->getLoginState() != LoginState::nobody;
-        if (isProgramInUse)
+        if (isProgramInUse())
             window.open();
         else
             resumeLogin();
@@ -116,7 +118,7 @@ private:
     // Only to somebody who can't sign in: whoever has signed in since the program began doesn't need it here.
     static bool offersHelp()
     {
-        return CUserMgr::getInstance()->getLoginState() == LoginState::nobody && isOffered (getRemoteSessions().applyForAssistance);
+        return ! isProgramInUse() && isOffered (getRemoteSessions().startAssistanceByPhone);
     }
 
     // Whether the user can go on with the page that is open.

@@ -115,10 +115,11 @@ private:
 class URTCWindow final : public juce::DocumentWindow
 {
 public:
+    // Opens a window that fills the screen with a remote demonstration.
     explicit URTCWindow (const RoomLogin& room)
         : juce::DocumentWindow ("远程演示"_s, juce::Colour (0xff3a4053), maximiseButton | closeButton), content (room)
     {
-        content.getView().onEnded = [this] { closeQuestionOf (*this); };                 // The user needn't say any more whether he wants to leave.
+        content.getView().onEnded = [this] { cancelQuestionWhetherToLeave(); };
         setUsingNativeTitleBar (true);
         setTitleBarHeight (30);
         setContentNonOwned (&content, true);
@@ -131,7 +132,8 @@ public:
         toFront (true);
     }
 
-    ~URTCWindow() override { closeQuestionOf (*this); }
+    ~URTCWindow() override { cancelQuestionWhetherToLeave(); }
+    void cancelQuestionWhetherToLeave() { closeQuestionOf (*this); }
 
     // Release 8 of the toolkit leaves out that the window can be resized, and window managers don't maximise one that can't.
     int getDesktopWindowStyleFlags() const override { return DocumentWindow::getDesktopWindowStyleFlags() | juce::ComponentPeer::windowIsResizable; }

@@ -33,6 +33,7 @@ class RemoteHelp
 public:
     using Ready = std::function<void (const juce::String& address, const juce::String& session)>;
 
+    RemoteHelp() { platform::setScreenLinkLog ([] (const char* line) { getLogger().debug ("screen link: {}", line); }); }
     ~RemoteHelp() { end(); }
 
     // Lets an adviser come to the user's screen, in place of any help that still runs. onReady gets the address that he needs.
@@ -42,28 +43,29 @@ public:
         closeRemoteDemo();
         if (login.roomId.isNotEmpty() && login.token.isNotEmpty())
             joinRoom (login);
-        window = showRemoteAssistSuspension ([this] { end(); });                 // The small window has a button that ends the help.
+        windowWithEndButton = showRemoteAssistSuspension ([this] { end(); });
         openScreen (std::move (onReady));
     }
 
-    // Closes the user's screen to the adviser. The small window that tells of the help is deleted later, as its button may have called this.
+    // Ends the help, so that the adviser can't see the user's screen any more.
     void end()
     {
         if (auto* client = CSunLoginClient::getInstanceWithoutCreating())
             client->endSession();
-        destroyLater (std::move (window));
-        room = nullptr;
+        destroyLater (std::move (windowWithEndButton));
+        leaveRoom();
     }
 
+    static bool isRunning() { return CSunLoginClient::getInstance()->isAdviserAtWork(); }
     void leaveRoom() { room = nullptr; }
 
 private:
-    // Joins the adviser's room, so that he sees that the user is waiting for him.
+    // Joins the room where the adviser can see that the user is waiting for him.
     void joinRoom (const RoomLogin& login)
     {
         room = std::make_unique<URTCEngineImpl>();
         room->onRoomEnded = [this] { stopWaiting(); };
-        room->onJoinFailed = [this] { stopWaitingIfAdviserIsAway(); };
+        room->onJoinFailed = [this] { stopWaitingInVain(); };
         room->joinRoom (login);
     }
 
@@ -75,7 +77,7 @@ private:
         client.start (std::move (onReady));
     }
 
-    void stopWaitingIfAdviserIsAway()
+    void stopWaitingInVain()
     {
         if (! room->isAdviserThere())
             stopWaiting();
@@ -104,7 +106,7 @@ private:
     }
 
     std::unique_ptr<URTCEngineImpl> room;
-    std::shared_ptr<juce::Component> window;
+    std::shared_ptr<juce::Component> windowWithEndButton;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (RemoteHelp)
 };
@@ -143,7 +145,7 @@ void beginOfferedHelp (RemoteHelp& help, const juce::String& phone, const std::s
 }
 
 // Asks the server whether an adviser waits for the user with this phone number. If so, the help begins.
-void askForWaitingAdviser (const juce::String& phone)
+void beginHelpIfAdviserWaits (const juce::String& phone)
 {
     const auto onAnswer = [phone] (RemoteHelp& help, const std::string& json, const std::string& /*key*/, dvex::getter_indicator status)
     {
@@ -153,23 +155,22 @@ void askForWaitingAdviser (const juce::String& phone)
 }
 
 // Asks a user who can't sign in for his phone number, and begins the help if an adviser waits for him.
-void applyForAssistance()
+void startAssistanceByPhone()
 {
-    const auto phone = askForPhoneNumber (canHelpBegin);
+    const auto phone = askForPhoneNumberWhile (canHelpBegin);
     if (phone.isNotEmpty() && ! isProgramEnding())
-        askForWaitingAdviser (phone);
+        beginHelpIfAdviserWaits (phone);
 }
 }
 
-// Remote help and demonstrations have no panels. Other folders start them through the functions that are filled in here.
+// Lets the rest of the program start remote help and demonstrations.
 void offerRemoteSessions()
 {
-    platform::setScreenLinkLog ([] (const char* line) { getLogger().debug ("screen link: {}", line); });
     getRemoteHelp() = std::make_unique<RemoteHelp>();
 
     auto& sessions = getRemoteSessions();
     sessions.askConsent = askRemoteOperationConsent;
-    sessions.isAssistanceRunning = [] { return CSunLoginClient::getInstance()->isAdviserAtWork(); };
+    sessions.isAssistanceRunning = [] { return RemoteHelp::isRunning(); };
     sessions.startAssistance = [] (const RoomLogin& room, RemoteHelp::Ready onReady) { getRemoteHelp()->begin (room, std::move (onReady)); };
     sessions.endAssistance = [] { getRemoteHelp()->end(); };
     sessions.askInvitation = showRemoteDemoInvitation;
@@ -178,7 +179,7 @@ void offerRemoteSessions()
         getRemoteHelp()->leaveRoom();
         showRemoteDemoWindow (room);
     };
-    sessions.applyForAssistance = applyForAssistance;
+    sessions.startAssistanceByPhone = startAssistanceByPhone;
 }
 
 // The program is ending: nobody can start help or a demonstration any more, and what still runs is closed.

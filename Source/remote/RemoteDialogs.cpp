@@ -212,19 +212,19 @@ RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::functio
     startTimer (200);                                    // milliseconds, to see whether the user may still send his number
 }
 
-// The form ends with a phone number. If the user has typed something else, he is told so and stays in the field.
+// Closes the form if the user has typed a phone number, or else tells him what is wrong.
 void RemoteAssist_Apply::confirm()
 {
     const auto number = getPhoneNumber();
     if (isPhoneNumber (number))
         return endDialog (*this, dialogOk);
-    const SafePointer self (this);
+    const SafePointer form (this);
     if (number.isEmpty())
         tip.showTip (&phone, "手机号为空"_s);
     else
         showInvalidPhoneNotice();
-    const bool wasClosedMeanwhile = self == nullptr;
-    if (! wasClosedMeanwhile)
+    const bool isFormStillOpen = form != nullptr;
+    if (isFormStillOpen)
         phone.grabKeyboardFocus();
 }
 
@@ -287,7 +287,7 @@ bool confirmLeaveRemoteDemo (juce::Component& asker) { return showRemoteAssistMe
 void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"_s, "确 定"_s); }
 
 // Asks somebody who needs help for his phone number. Empty: he has closed the form.
-juce::String askForPhoneNumber (std::function<bool()> maySendNumber)
+juce::String askForPhoneNumberWhile (std::function<bool()> maySendNumber)
 {
     static juce::String lastNumber;
     RemoteAssist_Apply form (lastNumber, std::move (maySendNumber));

@@ -21,7 +21,7 @@
 namespace
 {
 constexpr int timeUntilSendingAgain = 5, timeUntilNextSearchForMenus = 100;     // milliseconds
-constexpr auto showAddress = "qzAddress=", showText = "qzLoadString=", showBlankPage = "qzAddress=about:blank";
+constexpr auto addressCommand = "qzAddress=", textCommand = "qzLoadString=", showBlankPage = "qzAddress=about:blank";
 constexpr auto noSuchFile = ";0;", fileFollows = ";1;";       // answers to a page that needs a file
 
 // What happens in a web page, as the program that shows it calls these events.
@@ -183,11 +183,10 @@ void CCefBrowser::readHostMessages()
         replaceHost();
 }
 
-// Keeps the text that the user has copied from the page on the clipboard when the page closes.
+// Puts the text that the user has copied from the page on the clipboard again, as it would vanish together with the page.
 void CCefBrowser::keepCopiedText()
 {
-    const bool isTextUpToDate = ! isHostHanging();
-    if (copiedText.isNotEmpty() && isTextUpToDate)
+    if (isCopiedTextOnClipboard())
         juce::SystemClipboard::copyTextToClipboard (copiedText);
     copiedText = {};
 }
@@ -223,15 +222,14 @@ void CCefBrowser::restorePage()
 {
     sendUserInfo (userInfo);
     sendClientData (watchListCodes);
-    setScrollPosition (scrollPosition);
+    setScrollPositionOfNextPage (scrollPosition);
     show (pageCommand);
 }
 
 // Reacts to what has happened in the web page.
 void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
-    if (message.pageId == pageId)
-        stopWaitingForPage();
+    stopWaitingFor (message.pageId);
     const auto event = message.text.upToFirstOccurrenceOf ("=", false, false);
     const auto value = message.text.fromFirstOccurrenceOf ("=", false, false);
     if (event == windowOpened)
@@ -282,12 +280,6 @@ void CCefBrowser::setVideoFillsScreen (bool fillsScreen)
         send ("qzFilmInFront");
 }
 
-void CCefBrowser::returnVideoToPage()
-{
-    if (videoFillsScreen)
-        send ("qzFilmInPage");
-}
-
 // The path that a server gets. What follows a # in an address is for the page only.
 static std::string getPathForServer (const std::string& pathInAddress)
 {
@@ -324,17 +316,13 @@ void CCefBrowser::sendFile (const juce::String& url, const std::string& number, 
 // Shows the page with this address. If it is on show already, it is loaded again only with loadAlways.
 void CCefBrowser::loadURL (const juce::String& url, Loading loading)
 {
-    const auto command = showAddress + url;
+    const auto command = addressCommand + url;
     const bool isOnShow = isRunning() && pageCommand == command;
     if (url.isNotEmpty() && (loading == loadAlways || ! isOnShow))
         show (command);
 }
 
-void CCefBrowser::loadString (const juce::String& html)
-{
-    if (html.isNotEmpty())
-        show (showText + html);
-}
+void CCefBrowser::loadString (const juce::String& html) { if (html.isNotEmpty()) show (textCommand + html); }
 
 // Has the host show a page. The command holds the page's address, or a text that the program has written.
 void CCefBrowser::show (const juce::String& newPageCommand)
@@ -367,8 +355,8 @@ void CCefBrowser::reload()
         show (pageCommand);
 }
 
-// Sets how far down the next page is scrolled when it opens. The program that shows it has to know this before it loads the page, so it starts here.
-void CCefBrowser::setScrollPosition (int pixels)
+// Starts the program that shows web pages, unless it is running, and tells it how far down the next page is to be scrolled.
+void CCefBrowser::setScrollPositionOfNextPage (int pixels)
 {
     scrollPosition = pixels;
     launchHost();
@@ -418,17 +406,17 @@ void CCefBrowser::placePage()
         removePageFromSight();
 }
 
-// Lets the web page fill this component.
+// Lets the web page fill this component, but not cover the menus in front of it.
 void CCefBrowser::showEmbeddedPage()
 {
     embeddedPage->setBounds (getLocalBounds());
     if (! isPageInSight())
         addAndMakeVisible (*embeddedPage);
     embeddedPage->updateEmbeddedBounds();
-    uncoverMenus();
-    if (! isTimerRunning())
-        startTimer (timeUntilNextSearchForMenus);
+    keepMenusUncovered();
 }
+
+void CCefBrowser::keepMenusUncovered() { uncoverMenus(); if (! isTimerRunning()) startTimer (timeUntilNextSearchForMenus); }
 
 // Hides the web page, and paints what lay behind it, which the toolkit doesn't do by itself.
 void CCefBrowser::removePageFromSight()

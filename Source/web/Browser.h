@@ -53,7 +53,7 @@ public:
     virtual void pressKey (int /*symbol*/, bool /*shift*/ = false) {}                   // as X numbers it
     virtual void unmarkLink() {}                                                        // that Tab has led to: the keys are for others
     virtual void copy() {}                                                              // the text that is marked in the page
-    virtual void setScrollPosition (int /*pixels*/) {}   // how far down the next address is shown
+    virtual void setScrollPositionOfNextPage (int /*pixels*/) {}                 // how far down the next address is shown
     virtual int  getScrollPosition() const { return 0; }
     virtual void setHidden (bool shouldBeHidden) { hidden = shouldBeHidden; }           // true: free for another page
     virtual void sendUserInfo (const juce::String& /*json*/) {}                         // data for the page, like the next three
@@ -86,7 +86,7 @@ public:
     juce::uint32 longestSilence = 60000;                 // milliseconds: a host that says nothing for so long hangs
     bool launchHost();                                   // false: no host could be started. Loading a page does this by itself
     bool isReady() const { return embeddedPage != nullptr && ! waitingForPageSince; }
-    void returnVideoToPage();                            // if it fills the screen
+    void returnVideoToPage() { if (videoFillsScreen) send ("qzFilmInPage"); }
     void closeBrowser() { keepCopiedText(); send ("qzCloseBrowser"); }           // tells the page and ends the host
 
     void loadURL (const juce::String& url, Loading loading = loadUnlessShown) override;
@@ -97,7 +97,7 @@ public:
     void pressKey (int symbol, bool shift = false) override { send ("qzPress=" + juce::String (symbol) + (shift ? "+" : "")); }
     void unmarkLink() override { send ("qzUnmarkLink"); }
     void copy() override { send ("qzCopy"); }
-    void setScrollPosition (int pixels) override;
+    void setScrollPositionOfNextPage (int pixels) override;
     int  getScrollPosition() const override { return scrollPosition; }
     void setHidden (bool shouldBeHidden) override;
     void sendUserInfo (const juce::String& json) override;
@@ -124,6 +124,7 @@ private:
     void sendSkin();
     void startWaitingForPage() { if (host != nullptr && ! waitingForPageSince) waitingForPageSince = juce::Time::getMillisecondCounter(); }
     void stopWaitingForPage() { waitingForPageSince = {}; }
+    void stopWaitingFor (uint32_t page) { if (page == pageId) stopWaitingForPage(); }
     bool isHostHanging() const;
     bool hasUnsentMessages() const;
     void readHostMessages();
@@ -134,6 +135,7 @@ private:
     void handleUserAction (const juce::String& action, const juce::String& value);
     void embedPageWindow (uint64_t window);
     void keepCopiedText();
+    bool isCopiedTextOnClipboard() const { return copiedText.isNotEmpty() && ! isHostHanging(); }        // a hanging host doesn't tell of other texts
     void setVideoFillsScreen (bool fillsScreen);
     void fetchFile (const juce::String& request);
     void sendFile (const juce::String& url, const std::string& number, const std::string& content, bool exists);
@@ -142,6 +144,7 @@ private:
     void showEmbeddedPage();
     bool isPageInSight() const;
     void uncoverMenus();
+    void keepMenusUncovered();
     void timerCallback() override;
 
     std::unique_ptr<Host> host;

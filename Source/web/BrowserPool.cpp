@@ -27,7 +27,7 @@ CWebComponentMgr::~CWebComponentMgr()
     clearSingletonInstance();
 }
 
-// The main window is there. Makes browsers for its first pages, and tells all pages from now on when the user gets a new token or other rights.
+// Makes browsers for the first pages of the main window, and keeps all pages informed of the user's token and rights.
 void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 {
     parent = &mainWindowContent;
@@ -40,16 +40,16 @@ void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
     newRights = Function_Mgr::getInstance()->subscribeToNewRights (sendUserToPages);
     while (pool.size() < browsersInAdvance)
     {
-        auto& browser = makeBrowser();
+        auto& browser = addBrowserToPool();
         browser.launchHost();
-        releaseBrowser (browser);
+        browser.setHidden (true);
     }
 }
 
 MainContent* CWebComponentMgr::getMainContent() const { return dynamic_cast<MainContent*> (parent.getComponent()); }
 
 // Adds a browser to the pool. Browser 1000000 is followed by 1000010: the numbers between them are the ids of its pages.
-CCefBrowser& CWebComponentMgr::makeBrowser()
+CCefBrowser& CWebComponentMgr::addBrowserToPool()
 {
     pool.push_back (std::make_unique<CCefBrowser> (nextBrowserId));
     nextBrowserId += pageIdsPerBrowser;
@@ -68,7 +68,7 @@ BaseBrowser* CWebComponentMgr::acquireBrowser()
             chosen = browser.get();
     }
     if (chosen == nullptr)
-        chosen = &makeBrowser();
+        chosen = &addBrowserToPool();
     chosen->setHidden (false);
     return chosen;
 }

@@ -29,7 +29,7 @@ public:
 
 private:
     CWebComponentMgr() = default;
-    CCefBrowser& makeBrowser();
+    CCefBrowser& addBrowserToPool();
 
     juce::Component::SafePointer<juce::Component> parent;
     std::vector<std::unique_ptr<CCefBrowser>> pool;

@@ -56,7 +56,7 @@ juce::String agreementHtml()
 
 JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 
-// Opens the window anew in the style of a notice, and follows its animations, because it closes after the last one.
+// Makes the window in which notices slide into the screen and out again.
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
     addToDesktop();
@@ -88,12 +88,6 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
         userChangeCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); });
     loadText (html);
     slideIn();
-}
-
-void MessagePostDialog::takeBack (const juce::String& html)
-{
-    if (html == shownHtml)
-        closeWindow();
 }
 
 int MessagePostDialog::getDesktopWindowStyleFlags() const

@@ -12,7 +12,7 @@ public:
     ~MessagePostDialog() override;
 
     void showMessage (const juce::String& title, const juce::String& html, bool closesWhenUserLeaves = false);
-    void takeBack (const juce::String& html);            // closes this message, if it is still there
+    void takeBack (const juce::String& html) { if (html == shownHtml) closeWindow(); }
 
     void closeWindow() override;
     void mouseEnter (const juce::MouseEvent& event) override;

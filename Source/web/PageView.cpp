@@ -74,18 +74,14 @@ void PageView::startWaiting()
     startTimer (waitingStep);
 }
 
-// Shows a spinner while a page loads, and a notice if the page doesn't come.
+// Shows a spinner while the user has to wait for a page, and a notice if the page doesn't come.
 void PageView::timerCallback()
 {
     waitingTime += waitingStep;
-    if (! isPageOnShow && waitingTime >= waitWithoutSpinner && ! spinner.isVisible())
-    {
-        if (browser != nullptr)
-            browser->setVisible (false);
-        spinner.startLoading();
-    }
     if (waitingTime >= longestWait)
         showFailure();
+    else if (waitingTime >= waitWithoutSpinner && ! isPageOnShow)
+        showSpinner();
 }
 
 // The browser's host tells what has become of the page.

@@ -7,7 +7,7 @@
 #include "widgets/Placeholders.h"
 
 // What a browser tells of its page.
-namespace page_events { inline constexpr auto loading = "OnLoadStart", visible = "OnLoadShown", complete = "OnLoadEnd", noFormerPage = "juceBack"; }
+namespace page_events { inline constexpr auto loading = "OnLoadStart", visible = "OnLoadShown", complete = "OnLoadEnd", closeRequested = "juceBack"; }
 
 class PageView final : public juce::Component, private juce::Timer
 {
@@ -30,6 +30,7 @@ private:
     void startWaiting();
     void stopWaiting() { stopTimer(), spinner.stopLoading(); }
     void setFailureVisible (bool visible) { failureNotice.setVisible (visible), loadAgainButton.setVisible (visible); }
+    void showSpinner() { if (browser != nullptr) browser->setVisible (false); spinner.startLoading(); }
     void showFailure();
     void showPage();
     void timerCallback() override;

@@ -15,7 +15,7 @@ bool isOwnServer (const juce::String& text)
 }
 
 // Tells a web server in which skin its page is to appear. An address with a "#" stays as it is: no server gets what follows there.
-static juce::String addSkin (const juce::String& url)
+static juce::String addSkinIfMissing (const juce::String& url)
 {
     const bool hasSkin = url.contains ("style=");
     if (hasSkin || url.containsChar ('#'))
@@ -45,7 +45,7 @@ static juce::String fillInUser (const juce::String& url)
     return url.replace ("#token#", CUserMgr::getInstance()->getToken()).replace ("#mystocks#", getWatchListCodes());
 }
 
-static juce::String fillInEdition (const juce::String& url)
+static juce::String fillInProgramEdition (const juce::String& url)
 {
     const int edition = editionOfLevel (CUserMgr::getInstance()->getUserLevel());
     return url.replace ("#level#", juce::String (edition)).replace ("#channel#", readChannel().name);
@@ -65,8 +65,8 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
     auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : noStock);
     url = url.replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
     if (isOwnServer (url))
-        return needsSignIn (address) ? juce::String() : addSkin (removePlaceholders (fillInEdition (fillInUser (url))));
+        return needsSignIn (url) ? juce::String() : addSkinIfMissing (removePlaceholders (fillInProgramEdition (fillInUser (url))));
     if (isLocalFile (url))
-        url = fillInEdition (url);
+        url = fillInProgramEdition (url);
     return removePlaceholders (url);
 }

@@ -62,7 +62,7 @@ Web_Component::Web_Component (const PanelContext& context) : BaseComponent (cont
     browser = CWebComponentMgr::getInstance()->acquireBrowser();
     browser->listener = this;
     view.setBrowser (browser);
-    market.browser = browser;
+    marketData.browser = browser;
     watchListCallback = getWatchLists().changed.subscribe ([this] (WatchListChange, const GroupName& group, const GroupName&)
     {
         if (group.text == getMyStockGroupName())
@@ -72,7 +72,7 @@ Web_Component::Web_Component (const PanelContext& context) : BaseComponent (cont
 
 Web_Component::~Web_Component()
 {
-    market.cancelRequests();
+    marketData.cancelRequests();
     endUsageRecord();
     view.setBrowser (nullptr);
     if (auto* pool = CWebComponentMgr::getInstance())
@@ -106,14 +106,14 @@ void Web_Component::showPage (Loading loading)
     const auto address = expandUrl (urlTemplate, params.code);
     if (loading == loadAlways || address != shownAddress)
         loadPage (address, loading);
-    userOfPage = CUserMgr::getInstance()->getUserName();
+    userWhoSawPage = CUserMgr::getInstance()->getUserName();
 }
 
-// Loads a page, and leads the user to the place where he has left it.
+// Loads a page, and shows the place in it where the user was when he left it.
 void Web_Component::loadPage (const juce::String& address, Loading loading)
 {
     const auto lastVisit = findLastVisit();
-    browser->setScrollPosition (lastVisit["WebPlace"]);
+    browser->setScrollPositionOfNextPage (lastVisit["WebPlace"]);
     stateKeptByPage = lastVisit["WebState"].toString();
     sendUserData (*browser);
     view.load (addState (address, stateKeptByPage), loading);
@@ -148,10 +148,10 @@ void Web_Component::lookAndFeelChanged()
     shownAddress = shownAddress.replace ("style=black", style).replace ("style=white", style);
 }
 
-// Reacts to what happens in the browser, or does what the web page asks for.
+// Reacts to what happens in the browser, or does what the web page asks for, unless the user is leaving this panel.
 void Web_Component::hostMessageArrived (const HostMessage& message)
 {
-    if (isGoingBack)
+    if (isUserLeaving)
         return;
     view.hostMessageArrived (message);
     if (message.text == page_events::loading)
@@ -159,19 +159,21 @@ void Web_Component::hostMessageArrived (const HostMessage& message)
     else if (message.text == page_events::visible)
     {
         newPageShown();
-        platform::DesktopWindows::sendKeysToFocusedPart (*this);
+        letUserType();
     }
-    else if (message.text == page_events::noFormerPage)
+    else if (message.text == page_events::closeRequested)
         leave();
     else
         handlePageRequest (message.text);
 }
 
+void Web_Component::letUserType() { platform::DesktopWindows::sendKeysToFocusedPart (*this); }
+
 void Web_Component::forgetFormerPage()
 {
     hasPressedEscape = false;
     isLinkMarked = false;
-    market.cancelRequests();
+    marketData.cancelRequests();
 }
 
 // After a click into the page, no link is marked there. The panel gets the keyboard, unless the click has opened another window.
@@ -199,18 +201,19 @@ void Web_Component::leave()
     hasPressedEscape = false;
     if (! mayLeave || findMainContentComponent (*this) == nullptr)
         return;
-    isGoingBack = true;
+    isUserLeaving = true;
     callLater (*this, [this] { goBackInMainWindow(); });
 }
 
-// Goes back in the main window, which usually closes this panel.
+// Goes back to what the main window showed before. If there is nothing to go back to, the user stays in this panel.
 void Web_Component::goBackInMainWindow()
 {
     const SafePointer panel (this);
     if (auto* main = findMainContentComponent (*this))
         main->goBack();
-    if (panel != nullptr)
-        isGoingBack = false;
+    const bool isPanelStillOpen = panel != nullptr;
+    if (isPanelStillOpen)
+        isUserLeaving = false;
 }
 
 void Web_Component::commandArrived (const ComponentCommand& command)
@@ -267,7 +270,7 @@ void Web_Component::setStockCode (const juce::String& code)
     params.code = code;
     showPage();
     if (isMainModule)
-        setStockLinkage (code);
+        stockChosen (code);
 }
 
 juce::String Web_Component::getStockName() const { return findName (params.code); }
@@ -290,7 +293,7 @@ juce::var Web_Component::getPageState() const
     if (! isPageOpen())
         return {};
     return makeObject ({ { "WebPage", nameOfPage (urlTemplate, params.code) }, { "WebPlace", browser->getScrollPosition() },
-                         { "WebState", stateKeptByPage }, { "WebUser", userOfPage } });
+                         { "WebState", stateKeptByPage }, { "WebUser", userWhoSawPage } });
 }
 
 // Handles a key, or gives it to the web page.
@@ -359,16 +362,21 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// The user has chosen a share in the web page. Unless the page is a list, the panels beside it show this share, too.
-void Web_Component::setStockLinkage (const juce::String& code)
+// The user has chosen a share in the web page. Unless the page is a list, other panels show this share, too.
+void Web_Component::stockChosen (const juce::String& code)
 {
     if (isList())
     {
         params.code = code;
         return;
     }
-    if (hasUserGoneOnTo (code))
+    if (isNewStockOfPage (code))
         rememberStockOfPage (code);
+    showInOtherPanels (code);
+}
+
+void Web_Component::showInOtherPanels (const juce::String& code)
+{
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
@@ -382,7 +390,7 @@ void Web_Component::rememberStockOfPage (const juce::String& code)
 }
 
 // Whether the user has chosen another share in the page. While the panel is hidden, its page may still be about the former share.
-bool Web_Component::hasUserGoneOnTo (const juce::String& code) const
+bool Web_Component::isNewStockOfPage (const juce::String& code) const
 {
     return isMainModule && urlTemplate.contains ("#stock#") && code != params.code && ! mustShowPageLater;
 }
@@ -392,7 +400,7 @@ bool Web_Component::showInChartBeside (StockView chart, const juce::String& code
 {
     if (code.isEmpty() || findParentComponentOfClass<AnalysisComponent>() == nullptr)
         return false;
-    setStockLinkage (code);
+    stockChosen (code);
     openStockDetail (chart, code);
     return true;
 }

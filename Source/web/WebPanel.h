@@ -33,7 +33,7 @@ public:
     void resized() override;
 
     // Requests of the page
-    void setStockLinkage (const juce::String& code) override;
+    void stockChosen (const juce::String& code) override;
     void toKPage (const juce::String& code, const juce::StringArray& codes) override;
     void toTimePage (const juce::String& code, const juce::StringArray& codes) override;
     void setBrowserTitle (const juce::String& title) override;
@@ -51,14 +51,14 @@ private:
     bool isListLineMarked() const;
     bool canMarkLink() const { return hasKeyboardFocus (false); }
     bool canOpenLink() const { return isLinkMarked || isListLineMarked(); }
-    bool canGoBack() const { return view.isLoaded() && ! isGoingBack; }
+    bool canGoBack() const { return view.isLoaded() && ! isUserLeaving; }
     bool hasFieldsToTypeIn() const { return isMainModule && returnLeadsToFields; }
     bool showNeighbourStock (int step);
     void sendToPage (const juce::KeyPress& key);
     void showPage (Loading loading = loadUnlessShown);
     void loadPage (const juce::String& address, Loading loading);
     juce::var findLastVisit() const;
-    bool hasUserGoneOnTo (const juce::String& code) const;
+    bool isNewStockOfPage (const juce::String& code) const;
     void showChosenStock (const ComponentCommand& command);
     void userChanged();
     bool isPageOpen() const { return shownAddress.isNotEmpty(); }
@@ -71,16 +71,18 @@ private:
     bool showInChartBeside (StockView chart, const juce::String& code);          // false: there is none
     void leave();
     void goBackInMainWindow();
+    void letUserType();
+    void showInOtherPanels (const juce::String& code);
 
     PageView view;
     BaseBrowser* browser = nullptr;                      // of the pool
     juce::String urlTemplate, pageTitle, shownAddress;
-    juce::String userOfPage;                             // the user who has the page on show
+    juce::String userWhoSawPage;                         // the user who has the page on show
     juce::String stateKeptByPage;                        // goes back to the page as "state" of its address
     juce::var stateToRestore { getStateToRestore() };    // from getPageState, for the first page that loads
     juce::StringArray tabUrls;
     int64_t dayOfPage = 0;                               // when the page was loaded
-    bool isGoingBack = false;
+    bool isUserLeaving = false;
     bool returnLeadsToFields = false;                    // where the user can type
     bool hasPressedEscape = false;                       // since the page was loaded
     bool isLinkMarked = false;                           // Tab has led to a link, which Return opens

@@ -141,7 +141,7 @@ constexpr Action actions[] =
 {
     { "addMyStockGroup",        1, [] (auto&, const auto& r) { changeWatchList (getWatchLists().addStocks, r.list (0)); } },
     { "deleteMyStockGroup",     1, [] (auto&, const auto& r) { changeWatchList (getWatchLists().removeStocks, r.list (0)); } },
-    { "setStockLinkage",        1, [] (auto& page, const auto& r) { page.setStockLinkage (r[0]); } },
+    { "setStockLinkage",        1, [] (auto& page, const auto& r) { page.stockChosen (r[0]); } },
     { "updatePersonalInfo",     2, [] (auto&, const auto& r) { updatePersonalInfo (r[0], r[1], r[2]); }, true },
     { "updateUserLevel",        4, [] (auto&, const auto& r) { updateUserLevel (r[0], r[3]); }, true },
     { "toTimePage",             1, [] (auto& page, const auto& r) { page.toTimePage (r[0], { r[0] }); } },
@@ -182,9 +182,9 @@ constexpr Action actions[] =
     { "forbidKeyboardSearch",   0, [] (auto& page, const auto&) { page.forbidKeyboardSearch(); } },
     { "setStateWithBack",       1, [] (auto& page, const auto& r) { page.setStateWithBack (r[0]); } },
     { "holdText",               1, [] (auto& page, const auto& r) { page.setHasUnsentText (r[0] == "1"); } },
-    { "requestKData",           2, [] (auto& page, const auto& r) { page.market.requestKData (r[0], r[1].getIntValue()); } },
-    { "registerQuotation",      1, [] (auto& page, const auto& r) { page.market.registerQuotation (r[0]); } },
-    { "cancelQuotation",        1, [] (auto& page, const auto& r) { page.market.cancelQuotation (r[0]); } },
+    { "requestKData",           2, [] (auto& page, const auto& r) { page.marketData.requestKData (r[0], r[1].getIntValue()); } },
+    { "registerQuotation",      1, [] (auto& page, const auto& r) { page.marketData.registerQuotation (r[0]); } },
+    { "cancelQuotation",        1, [] (auto& page, const auto& r) { page.marketData.cancelQuotation (r[0]); } },
     { "sensorBuried",           2, [] (auto&, const auto& r) { recordEvent (r[0], r[1]); } },
     { "qzBuried",               1, [] (auto&, const auto& r) { UsageRecords::getInstance()->writeRecordText (r[0]); } },
     { "createBuried",           2, [] (auto& page, const auto& r) { page.createBuried (r[0], r[1]); } },
@@ -237,13 +237,13 @@ juce::StringArray PageRequest::list (int index) const
 
 Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { userLeaves(); })) {}
 
-// Prepares the page for another user. Only a visitor may keep the text that he has typed there, as he may sign in to send it.
+// When a user leaves, the text that he has typed into the page is given up, unless he is a visitor, who may sign in to send it.
 void Web_Base::userLeaves()
 {
     isPageOfFormerUser = true;
     const bool mayKeepText = CUserMgr::getInstance()->isVisitor();
     if (! mayKeepText)
-        setHasUnsentText (false);
+        giveUpUnsentText();
 }
 
 // Does what the page asks for, by a request or by a link such as "software://toPage/home.json". False: the text is neither, or lacks arguments.

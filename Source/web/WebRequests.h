@@ -28,14 +28,14 @@ public:
     Web_Base();
     virtual ~Web_Base() = default;
 
-    PageMarket market;                                   // for the owner's browser
+    PageMarket marketData;                               // for the owner's browser
 
     bool handlePageRequest (const juce::String& text);   // a request or a "software://" link; false: neither, or incomplete
 
     // Requests that windows answer in their own way
     virtual void toTimePage (const juce::String& code, const juce::StringArray& codes);
     virtual void toKPage (const juce::String& code, const juce::StringArray& codes);
-    virtual void setStockLinkage (const juce::String& /*code*/) {}
+    virtual void stockChosen (const juce::String& /*code*/) {}
     virtual void toUserCenter (const juce::String& path);
     virtual void toGrowthClass (const juce::String& path);
     virtual void toExpertAnalysis (const juce::String& path);
@@ -60,6 +60,7 @@ protected:
 private:
     bool followLink (const juce::String& link);
     void userLeaves();
+    void giveUpUnsentText() { setHasUnsentText (false); }                        // the next page may take its place
 
     bool isPageOfFormerUser = false;                     // until the next page is there
     CallbackHandle userChangeCallback;

@@ -59,7 +59,7 @@ void WebWindow::setSizeWithinScreen (int wantedWidth, int wantedHeight)
     platform::moveToMainScreen (*this);
 }
 
-// Makes sure that the window has a browser, that the browser's host runs, and that the next page knows the user.
+// Makes a browser if the window has none, starts it, and tells it who the user is.
 void WebWindow::makeBrowser()
 {
     if (browser == nullptr)
@@ -67,10 +67,10 @@ void WebWindow::makeBrowser()
         browser = std::make_unique<CCefBrowser> (browserId);
         browser->listener = this;
         view.setBrowser (browser.get());
-        market.browser = browser.get();
+        marketData.browser = browser.get();
     }
-    if (browser->launchHost())
-        sendUserData (*browser);
+    browser->launchHost();
+    sendUserData (*browser);
 }
 
 // Opens the window with a page, in front of others. A page that is only for signed-in users has no address for others, and nothing happens.
@@ -133,12 +133,6 @@ bool WebWindow::mayLeavePage()
     return isTextGivenUp;
 }
 
-void WebWindow::closeButtonPressed()
-{
-    if (mayLeavePage())
-        closeWindow();
-}
-
 // Closes the window. Its browser ends later, because the page itself may have asked for this.
 void WebWindow::closeWindow()
 {
@@ -165,8 +159,8 @@ void WebWindow::resetClosedWindow()
 
 void WebWindow::endBrowser()
 {
-    market.cancelRequests();
-    market.browser = nullptr;
+    marketData.cancelRequests();
+    marketData.browser = nullptr;
     view.setBrowser (nullptr);
     browser->closeBrowser();
     browser = nullptr;
@@ -180,8 +174,8 @@ void WebWindow::focusGained (FocusChangeType)
     browser->grabKeyboardFocus();
 }
 
-// Sends the user's keys to the page. The window manager may take seconds to allow this, so it is tried several times.
-static void sendKeysWhenActive (juce::Component& page)
+// Lets the user type into the page. The window manager may not allow this at once, so it is tried several times.
+static void giveKeyboardToPage (juce::Component& page)
 {
     for (const int milliseconds : { 100, 300, 1000, 3000 })
         callAfterDelay (milliseconds, [target = juce::Component::SafePointer (&page)]
@@ -191,20 +185,20 @@ static void sendKeysWhenActive (juce::Component& page)
         });
 }
 
-// Once the user comes to this window, he can type into the page, and a video that has filled the screen goes on there.
+// When the user turns to this window, its video stops filling the screen, and he can type into the page.
 void WebWindow::activeWindowStatusChanged()
 {
     DocumentTopWindow::activeWindowStatusChanged();
     if (browser == nullptr || ! isActiveWindow())
         return;
     browser->returnVideoToPage();
-    sendKeysWhenActive (*browser);
+    giveKeyboardToPage (*browser);
 }
 
 bool WebWindow::keyPressed (const juce::KeyPress& key)
 {
     if (key == juce::KeyPress::escapeKey)
-        escapePressed();
+        closeRequested();
     return true;
 }
 
@@ -213,13 +207,13 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
 {
     view.hostMessageArrived (message);
     if (message.text == page_events::loading)
-        market.cancelRequests();
+        marketData.cancelRequests();
     else if (message.text == page_events::visible)
         newPageShown();
     else if (message.text == page_events::complete)
         pageCompleted();
-    else if (message.text == page_events::noFormerPage)
-        escapePressed();
+    else if (message.text == page_events::closeRequested)
+        closeRequested();
     else
         requestArrived (message.text);
 }
@@ -280,12 +274,6 @@ void WebDialog::open (const juce::String& url, const WebDialogParam& options)
     showPage (url);
 }
 
-void WebDialog::makeRoomForChart()
-{
-    if (! staysBesideCharts)
-        closeButtonPressed();
-}
-
 // The user has signed in by WeChat on the page, or failed to. The window closes, and whoever has opened the page for that is told.
 void WebDialog::SSO_WeChat (bool success, const juce::String& data)
 {
@@ -302,12 +290,13 @@ CLiveWindow::~CLiveWindow() { clearSingletonInstance(); }
 CVideoWindow::CVideoWindow() : WebWindow ("VideoWindow", videoBrowser, minimiseButton | closeButton) { setAlwaysOnTop (false); }
 CVideoWindow::~CVideoWindow() { clearSingletonInstance(); }
 
-void showIndicatorUsage (const juce::StringArray& names)
+// Opens a page with videos that explain these indicators.
+void showVideosAboutIndicators (const juce::StringArray& names)
 {
     if (names.isEmpty())
         return;
-    const auto page = WebPageBaseUrl.toString() + juce::String (VideoPagePath);
-    CVideoWindow::getInstance()->showVideo (page + urlEncode (names.joinIntoString (",")) + "&style=#style#", "指标用法-"_s + names[0]);
+    const auto address = WebPageBaseUrl.toString() + juce::String (VideoPagePath) + urlEncode (names.joinIntoString (","));
+    CVideoWindow::getInstance()->showVideo (address, "指标用法-"_s + names[0]);
 }
 
 WebUserCenter::WebUserCenter (uint32_t itsBrowser) : WebWindow ("WebUserCenter", itsBrowser, minimiseButton | closeButton) { setAlwaysOnTop (false); }

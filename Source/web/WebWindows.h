@@ -23,7 +23,7 @@ public:
     ~WebWindow() override;
 
     virtual void closeWindow();
-    void closeButtonPressed() override;
+    void closeButtonPressed() override { if (mayLeavePage()) closeWindow(); }
     void focusGained (FocusChangeType cause) override;
     void activeWindowStatusChanged() override;
     bool keyPressed (const juce::KeyPress& key) override;
@@ -45,7 +45,7 @@ protected:
     bool mayLeavePage();                                 // asks the user when something typed would be lost
     void apply (const WebDialogParam& param);
     virtual void windowClosed() {}
-    virtual void escapePressed() { closeButtonPressed(); }                       // here, or in the page at its first address
+    virtual void closeRequested() { closeButtonPressed(); }                      // by Escape here, or in the page at its first address
     virtual void requestArrived (const juce::String& text) { handlePageRequest (text); }
 
     bool hasUnsentText = false;                          // the user has typed something into the page
@@ -91,7 +91,7 @@ private:
     WebDialog();
     void windowClosed() override { cancelWeChatLogin(); }
     void cancelWeChatLogin() { onWeChatLogin = nullptr; }
-    void makeRoomForChart();
+    void makeRoomForChart() { if (! staysBesideCharts) closeButtonPressed(); }
 
     bool staysBesideCharts = false;
 };
@@ -122,7 +122,7 @@ public:
 
 private:
     CVideoWindow();
-    void escapePressed() override {}                     // it ends the full screen, not the video
+    void closeRequested() override {}                    // it ends the full screen, not the video
 };
 
 // Pages of the account.
@@ -154,4 +154,4 @@ private:
     std::unique_ptr<LookAndFeel_ImageTitleBar> titleLook;
 };
 
-void showIndicatorUsage (const juce::StringArray& names);        // the video window; the first name is its title
+void showVideosAboutIndicators (const juce::StringArray& names);                 // the video window; the first name is its title

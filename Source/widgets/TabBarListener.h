@@ -12,6 +12,7 @@ struct TabEvent
     juce::String id, text;                               // id: what the panel acts on; text: the caption
 
     bool isMinimizeButton() const { return id.isEmpty() && text == "minimized"; }
+    bool isClickBesideTabs() const { return text.isEmpty(); }
 };
 
 enum class TabClickKind

@@ -464,7 +464,7 @@ TEST (Host, TheWayBackLeadsFromAnyPageToThePlaceInTheList)
     for (const auto& address : { asking.getAddress(), juce::String ("/hangs"), juce::String ("/loads"), onItsWay })
     {
         ShownBrowser shown;
-        shown.browser->setScrollPosition (700);
+        shown.browser->setScrollPositionOfNextPage (700);
         shown.browser->loadURL ("https://web.tarnwick.test/list");
         ASSERT_TRUE (shown.waitForTitle ("there"));
         shown.texts.clear();
@@ -674,7 +674,7 @@ TEST (Host, APageIsMovedByKeysAndComesBackToItsPlace)
                   "setTimeout (() => document.body.style.height = '5000px', 300); "
                   "onscroll = () => scrollY == 700 && qzClient.setBrowserTitle ('there')");
     ShownBrowser shown;
-    shown.browser->setScrollPosition (700);
+    shown.browser->setScrollPositionOfNextPage (700);
     shown.browser->loadURL ("https://web.tarnwick.test/long");
     ASSERT_TRUE (shown.waitForTitle ("there")) << "once the page has grown";
     shown.texts.clear();

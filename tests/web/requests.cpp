@@ -120,7 +120,7 @@ TEST_F (Requests, AnArticleMakesRoomForTheShareThatItLeadsToAndTheDailySpecialSt
 TEST (Windows, EscapeClosesAllButTheFilm)
 {
     WebDialog::getInstance()->showUrl ("https://web.tarnwick.test/x");
-    showIndicatorUsage ({ "MACD" });
+    showVideosAboutIndicators ({ "MACD" });
     const std::pair<WebWindow*, bool> cases[] { { WebDialog::getInstance(), false }, { CVideoWindow::getInstance(), true } };
     for (const auto& [window, stays] : cases)
     {

@@ -25,20 +25,19 @@ void AnalysisComponent::onLoginChanged()
     content.showGroup (shownGroup.getName());
 }
 
-// Shows the web page with expert analyses or, when the user comes back, the tab that he left open.
+// Shows the tab and the article that the user left open, or else the usual page with expert analyses.
 void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     if (settings["MenuTabBar"].isObject())
         setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), settings["MenuTabBar"]);
 
-    const auto formerState = getStateToRestore();
-    const auto requestedArticle = formerState["ex_URL"].toString(), usualPage = settings["url"].toString();
-    url = requestedArticle.isNotEmpty() ? requestedArticle : usualPage;
-    webPageState = formerState["ColumnPage"];
-    const auto formerTab = formerState["ColumnTab"].toString();
-    if (tabBar != nullptr && formerTab.isNotEmpty())
-        returnToTab (formerTab, formerState["ColumnGroup"].toString());
+    const auto lastVisit = getStateToRestore();
+    const auto openArticle = lastVisit["ex_URL"].toString(), openTab = lastVisit["ColumnTab"].toString();
+    url = openArticle.isNotEmpty() ? openArticle : settings["url"].toString();
+    webPageState = lastVisit["ColumnPage"];
+    if (tabBar != nullptr && openTab.isNotEmpty())
+        returnToTab (openTab, lastVisit["ColumnGroup"].toString());
     else
         showPanel (panelsOfTabs[webPageTab]);
 }
@@ -94,15 +93,19 @@ void AnalysisComponent::replacePanel (const juce::String& kind, const PanelConte
 void AnalysisComponent::showPanel (const juce::String& name)
 {
     if (name == panelsOfTabs[watchListTab])
-    {
-        showList ({ .componentName = name, .groupName = "自选股"_s,
-                    .params = { .sourceLinkage = shownGroup.getName(), .typeLinkage = ComponentParams::watchListGroup } });
-        content.showGroup (shownGroup.getName());
-    }
+        showWatchList (shownGroup.getName());
     else if (name == panelsOfTabs[recentTab])
         showList ({ .componentName = name, .groupName = "最近浏览"_s, .params = { .typeLinkage = ComponentParams::recentlyBrowsed } });
     else if (name == panelsOfTabs[webPageTab])
         showWebPage();
+}
+
+// Shows a group of the watch list, also if the panel shows another group of it already.
+void AnalysisComponent::showWatchList (const juce::String& group)
+{
+    showList ({ .componentName = panelsOfTabs[watchListTab], .groupName = "自选股"_s,
+                .params = { .sourceLinkage = group, .typeLinkage = ComponentParams::watchListGroup } });
+    content.showGroup (group);
 }
 
 // A click on a tab shows its panel. Its arrow opens a menu of the watch-list groups, if there are several.
@@ -124,10 +127,10 @@ void AnalysisComponent::openGroup (int tabIndex, const juce::String& group)
         tabBar->setCurrentIndex (tabIndex);              // This counts as a click on the tab, which shows the group.
 }
 
+// Shows the panel of the tab that the user has clicked.
 void AnalysisComponent::tabChanged (const TabEvent& tab)
 {
-    const bool isBesideTabs = tab.text.isEmpty();
-    if (! isBesideTabs)
+    if (! tab.isClickBesideTabs())
         showPanel (getPanelOfTab (tab.index));
 }
 

@@ -22,6 +22,7 @@ public:
 private:
     void returnToTab (const juce::String& tab, const juce::String& group);
     void showList (const PanelContext& list);
+    void showWatchList (const juce::String& group);
     void showWebPage();
     void replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings);
     void openGroup (int tabIndex, const juce::String& group);

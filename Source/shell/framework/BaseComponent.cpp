@@ -213,7 +213,7 @@ const ComponentParams& BaseComponent::getComponentParams()
     return inner != nullptr ? inner->getComponentParams() : params;
 }
 
-// Shows or hides the panel, and then all panels inside: web pages there load only where they can be seen.
+// Shows or hides this panel, which stays hidden as long as it has no stock to show, and all panels inside.
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
     isShownByPage = shouldBeVisible;
@@ -244,16 +244,22 @@ void BaseComponent::applyLayoutParams (const juce::var& settings)
     if (! settings.isObject())
         return;
 
-    params.typeLinkage = settings["TypeLinkage"];
-    params.sourceLinkage = settings["SourceLinkage"].toString();
+    readSourceList (settings);
     isMainModule = settings["mainModule"];
-    isInitModule = settings.hasProperty ("initModule");
+    keepsStateOfPage = settings.hasProperty ("initModule");
     archiveName = settings["ArchiveName"].toString();
 
     if (const auto& description = settings["TabBar"]; description.isObject())
         setTabBar (std::make_unique<CTabBarComponent> (this), description);
     if (settings["WarmPrompt"])
-        showWarmPrompt ({});
+        showRiskNoticeWithoutLink();
+}
+
+// Reads to which list of securities this panel belongs.
+void BaseComponent::readSourceList (const juce::var& settings)
+{
+    params.typeLinkage = settings["TypeLinkage"];
+    params.sourceLinkage = settings["SourceLinkage"].toString();
 }
 
 // Puts the risk notice under the content. With onClick, it has a link that calls this.

@@ -78,7 +78,7 @@ public:
     ComponentParams params;
     juce::String archiveName;                                                    // "ArchiveName"
     bool isMainModule = false;                                                   // stands for its page
-    bool isInitModule = false;                                                   // its state is the page's
+    bool keepsStateOfPage = false;                                               // its state is the page's
     std::unique_ptr<CTabBarComponent> tabBar;                                    // null without a tab bar in the settings
     Listener* container = nullptr;                                // set by whoever holds the panel
     std::function<juce::var()> callback;                                         // read by getStateToRestore
@@ -106,6 +106,8 @@ private:
     void carryOutLastCommand();
     void rememberChosenStock (const ComponentCommand& stockChosen);
     bool isStockMissing (const ComponentCommand& stockChosen) const;
+    void readSourceList (const juce::var& settings);
+    void showRiskNoticeWithoutLink() { showWarmPrompt ({}); }
     void updateVisibility() { setVisible (isShownByPage); }
     void copyListOfSender (const ComponentCommand& stockChosen);
     void forEachPanelInside (const std::function<void (BaseComponent&)>& visit) const;

@@ -413,7 +413,7 @@ void BaseContent::forEachPanel (const std::function<void (BaseComponent&)>& visi
 BaseComponent* BaseContent::findActiveComponent() const { return findPanel ([] (auto& candidate) { return candidate.isMainModule; }); }
 
 // The panel whose state is kept as that of the page, where the page file names another than the main one.
-BaseComponent* BaseContent::findActiveComponentEx() const { return findPanel ([] (auto& candidate) { return candidate.isInitModule; }); }
+BaseComponent* BaseContent::findActiveComponentEx() const { return findPanel ([] (auto& candidate) { return candidate.keepsStateOfPage; }); }
 
 // What the page needs to look the same when the user comes back to it.
 juce::var BaseContent::getPageState() const

@@ -21,7 +21,7 @@ struct RemoteSessions
     std::function<bool()> askInvitation;                 // modal; true: enter the demonstration
     std::function<void (const RoomLogin& room)> showDemonstration;
 
-    std::function<void()> applyForAssistance;             // a form for somebody who can't sign in
+    std::function<void()> startAssistanceByPhone;        // a form for somebody who can't sign in
 };
 
 inline RemoteSessions& getRemoteSessions()
