@@ -68,17 +68,18 @@ std::vector<FunctionRecord> Function_Mgr::collectGifts() const
 
 void Function_Mgr::reloadRights() { functions.clear(); requestPermission(); }
 
+// Loads the user's rights from the server, now and after each change.
 void Function_Mgr::requestPermission()
 {
     followChangesOfRights();
-    question.ask ([] (JsonCallback callback)
+    rightsLoader.ask ([] (JsonCallback callback)
     {
         auto& users = *CUserMgr::getInstance();
         dvex::QZdata_getPermission (users.getToken().toStdString(), users.getDeviceId().toStdString(), std::move (callback));
     });
 }
 
-// Takes the server's list of functions. Everybody has some rights, even a visitor, so an empty list is a failure.
+// Takes the user's rights from the server's answer. New rights can come with a new level of his account, which is then asked for.
 void Function_Mgr::readRights (const juce::var& answer)
 {
     const auto entries = readElements (readNested (answer, "data"));
@@ -86,17 +87,14 @@ void Function_Mgr::readRights (const juce::var& answer)
     if (hasFailed)
     {
         getLogger().warn ("the rights could not be read, the former ones stay");
-        return question.askAgainLater();
+        return rightsLoader.askAgainLater();
     }
     functions.clear();
     for (auto& entry : entries)
         if (auto function = readFunction (entry); function.code.isNotEmpty())
             functions.push_back (std::move (function));
-    if (isLevelOutdated)
-    {
-        isLevelOutdated = false;
+    if (std::exchange (isAccountLevelOutdated, false))
         CUserMgr::getInstance()->renewTokenAndLevel();
-    }
     callbacks.call();
 }
 
@@ -117,7 +115,7 @@ void Function_Mgr::followChangesOfRights()
 }
 
 // Asks the server for the user's new rights and, when these have come, for his new level.
-void Function_Mgr::rightsHaveChanged() { isLevelOutdated = true; requestPermission(); }
+void Function_Mgr::rightsHaveChanged() { isAccountLevelOutdated = true; requestPermission(); }
 
 // Once a day the rights are asked for again: some may have ended.
 void Function_Mgr::onMinuteTick()

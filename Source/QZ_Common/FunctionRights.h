@@ -54,9 +54,9 @@ private:
 
     std::vector<FunctionRecord> functions;
     CallbackList<> callbacks;
-    LibraryQuestion question { [this] (const juce::var& answer) { readRights (answer); } };
+    LibraryQuestion rightsLoader { [this] (const juce::var& answer) { readRights (answer); } };
     int minutesSinceDailyRequest = 0;
-    bool isLevelOutdated = false;                        // readRights asks for the new one
+    bool isAccountLevelOutdated = false;                 // readRights asks for the new one
 
     juce::String followedUser;                           // whose changes are pushed
     std::unique_ptr<JsonFeed> changes;

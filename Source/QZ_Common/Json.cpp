@@ -192,8 +192,10 @@ NodePush parsePush (const std::string& json)
     const auto push = parseJson (json);
     const int code = readInt (push, "code");
     const auto data = readNested (push, "data");
-    const bool isNodePush = code >= NodePush::changed && code <= NodePush::set && data.isObject();
-    if (! isNodePush)
+    const bool isNodePush = code == NodePush::changed || code == NodePush::deleted || code == NodePush::set;
+    if (! isNodePush || ! data.isObject())
         return {};
-    return { (NodePush::Kind) code, readText (data, "nodePath"), readText (data, "nodeContent"), readNested (data, "nodeContent") };
+    const auto contentAsText = readText (data, "nodeContent");
+    const auto contentAsObject = readNested (data, "nodeContent");
+    return { static_cast<NodePush::Kind> (code), readText (data, "nodePath"), contentAsText, contentAsObject };
 }

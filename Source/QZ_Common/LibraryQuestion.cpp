@@ -34,13 +34,13 @@ void LibraryQuestion::send()
     if (! callLibrary)
         return;
     nextTry.cancel();
-    const auto takeLatestAnswer = passOnLatest (*this, request, &LibraryQuestion::answerArrived);
+    const auto takeLatestAnswer = passOnLatest (*this, requestCounter, &LibraryQuestion::answerArrived);
     callLibrary ([takeLatestAnswer] (const std::string& json, const std::string&, auto status) { takeLatestAnswer (readAnswer (json, status)); });
 }
 
 void LibraryQuestion::cancel()
 {
-    request.ignoreAnswers();
+    requestCounter.ignoreAnswers();
     nextTry.cancel();
     callLibrary = {};
     answered = false;

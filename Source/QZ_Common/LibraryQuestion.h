@@ -47,7 +47,7 @@ private:
     std::shared_ptr<Take> takeAnswer;
     std::shared_ptr<std::function<void()>> tellFailure;
     Call callLibrary;
-    RequestNumber request;
+    RequestNumber requestCounter;
     Renewal nextTry { [this] { send(); } };
     bool answered = false, isFailing = false;
 

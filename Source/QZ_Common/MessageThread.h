@@ -77,14 +77,14 @@ private:
     int latest = 0;
 };
 
-// Returns a function that gives the answer to a new request to the receiver. Answers to earlier requests are ignored.
-template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requestsOfReceiver, Member takeAnswer)
+// Returns a function that passes an answer on to its receiver, unless there has been a newer request.
+template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
 {
-    const int number = requestsOfReceiver.startNew();
-    const auto takeIfLatest = [&requestsOfReceiver, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
+    const int number = requests.startNew();
+    const auto takeIfLatest = [&requests, number, takeAnswer] (Receiver& sameReceiver, const auto&... answer)
     {
-        if (requestsOfReceiver.isLatest (number))
-            std::invoke (takeAnswer, livingReceiver, answer...);
+        if (requests.isLatest (number))
+            std::invoke (takeAnswer, sameReceiver, answer...);
     };
     return toMessageThread (receiver, takeIfLatest);
 }

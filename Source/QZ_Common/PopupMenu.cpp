@@ -22,7 +22,7 @@ void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juc
     recordedTexts[id] = text;
 }
 
-// Adds an item that opens another menu.
+// Adds an item that opens another menu. What the user chooses there is also recorded.
 void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut)
 {
     juce::PopupMenu::Item item (text);

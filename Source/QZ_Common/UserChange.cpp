@@ -41,14 +41,14 @@ void recordUserType()
 }
 
 // Whether the user stays the same, for example because he has signed in once more.
-bool keepsCurrentUser (const Change& change)
+bool isSameUserAgain (const Change& change)
 {
     const auto* currentUser = CUserMgr::getInstance()->getCurrentUser();
     return currentUser != nullptr && currentUser->userName == change.getUserName();
 }
 
 // Whether the current user has to leave for another one.
-bool replacesCurrentUser (const Change& change) { return CUserMgr::getInstance()->getCurrentUser() != nullptr && ! keepsCurrentUser (change); }
+bool replacesCurrentUser (const Change& change) { return CUserMgr::getInstance()->getCurrentUser() != nullptr && ! isSameUserAgain (change); }
 
 // Lets all parts of the program load what belongs to the current user.
 void loadUserData()
@@ -69,7 +69,7 @@ void tellStatisticsWhoUsesProgram()
 }
 
 // Signs in the new user, or signs out the current one.
-void signInOrOut (const Change& change)
+void updateCurrentUser (const Change& change)
 {
     if (change.newUser)
         CUserMgr::getInstance()->signIn (*change.newUser);
@@ -84,23 +84,23 @@ void switchUser (const Change& change)
     const bool isAnybodySignedIn = CUserMgr::getInstance()->getCurrentUser() != nullptr;
     if (isAnybodySignedIn)
         getCallbacks (UserChangeStep::endSubscriptions).call();
-    signInOrOut (change);
+    updateCurrentUser (change);
     UserSettings::getInstance()->load();
 }
 
 // Connects the program to the market for a visitor. Other users are connected when they sign in.
-void connectVisitor (const Change& change) { if (! change.newUser) connectMarketForCurrentUser(); }
+void connectIfVisitor (const Change& change) { if (! change.newUser) connectMarketForCurrentUser(); }
 
-// Changes the user, and updates the whole program for the new one.
+// Signs in the new user or the visitor, and updates the whole program for him.
 void carryOutPendingChange()
 {
     const auto change = *std::exchange (pendingChange, {});
-    if (keepsCurrentUser (change))
-        signInOrOut (change);
+    if (isSameUserAgain (change))
+        updateCurrentUser (change);
     else
         switchUser (change);
     loadUserData();
-    connectVisitor (change);
+    connectIfVisitor (change);
     tellStatisticsWhoUsesProgram();
     signInCallbacks.call (change.backToHome);
 }

@@ -173,7 +173,7 @@ void CSellComponent::showAdverts()
         }
     resized();
     if (! pictures.empty())
-        runCallback (onAdvertsShown);
+        runCallback (onAdvertsLoaded);
 }
 
 // Puts the pictures side by side, with the first in sight, and the dots in the middle below.

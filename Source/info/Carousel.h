@@ -10,7 +10,7 @@ public:
     CSellComponent();
     ~CSellComponent() override;
 
-    std::function<void()> onAdvertsShown;                // also each time they change
+    std::function<void()> onAdvertsLoaded;                // also each time they change
     std::function<void (const juce::String& link)> onLink;
 
     int getNumPictures() const { return static_cast<int> (pictures.size()); }

@@ -46,7 +46,7 @@ void LimitUp_InfoComponent::lookAndFeelChanged() { list.setColour (juce::ListBox
 void LimitUp_InfoComponent::paint (juce::Graphics& g)
 {
     BaseComponent::paint (g);
-    if (isListMissing())
+    if (hasLoadingFailed())
         drawFailure (g, list.getBounds());
 }
 
@@ -56,10 +56,10 @@ void LimitUp_InfoComponent::limitUpDataChanged()
     const int formerPosition = getScrollPosition();
     list.updateContent();
     list.repaint();
-    if (isListMissing())
+    if (hasLoadingFailed())
         return;
     scrollBelowNewEvents (formerPosition, latestKnownEvent);
-    positionToRestore = 0;
+    positionToRestore = nothingToRestore;
     updateLatestEvent();
     list.selectRow (findRow (data.getStocks(), selectedEvent), withoutScrolling);
 }

@@ -21,7 +21,7 @@ private:
     int  getScrollPosition() const;
     void scrollBelowNewEvents (int formerPosition, int formerLatestEvent);
     void updateLatestEvent();
-    bool isListMissing() { return getNumRows() == 0 && data.hasFailed(); }
+    bool hasLoadingFailed() { return getNumRows() == 0 && data.hasFailed(); }
 
     int  getNumRows() override { return static_cast<int> (data.getStocks().size()); }
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
@@ -30,9 +30,9 @@ private:
     void reportRowClick() const;
 
     LimitUp_InfoData data;
-    static constexpr int noEvent = -1;
+    static constexpr int noEvent = -1, nothingToRestore = 0;
     int latestKnownEvent = noEvent, selectedEvent = noEvent;             // numbers of the server, which begin with 1 each day
-    int positionToRestore = 0;                           // how far the list was scrolled when the page was left, until its rows are there
+    int positionToRestore = nothingToRestore;            // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };
 };

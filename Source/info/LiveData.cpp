@@ -56,12 +56,12 @@ void LiveData::request()
     coverQuestion.ask (liveLessons::getCover);
 }
 
-// Drops the lesson of the former room, and follows the lessons of another room.
+// Drops the lesson of the former room and its recording, and follows the lessons of another room.
 void LiveData::changeRoom (const std::string& newRoom)
 {
     room = newRoom;
     info = {};
-    recordingQuestion.cancel();
+    recordingLoader.cancel();
     if (listener != nullptr)
         listener->onLiveInfo();
     followLessons (getFeedOfRoom (room));
@@ -92,10 +92,10 @@ void LiveData::takeLesson (const juce::var& lesson)
 // If the lesson is over and was recorded, the address of the recording is asked for.
 void LiveData::askForRecording()
 {
-    recordingQuestion.cancel();
+    recordingLoader.cancel();
     if (info.status != LiveInfo::over || info.hasvod != LiveInfo::recorded)
         return;
-    recordingQuestion.ask ([path = "/api/getVideo?rid=" + std::to_string (info.rid)] (JsonCallback callback)
+    recordingLoader.ask ([path = "/api/getVideo?rid=" + std::to_string (info.rid)] (JsonCallback callback)
     {
         constexpr unsigned httpsPort = 443;
         dvex::QZdata_get (LiveApiBaseUrl.toString().toStdString(), httpsPort, path, std::move (callback));

@@ -45,6 +45,6 @@ private:
     std::string room;                                    // the room that the lesson belongs to
     LibraryQuestion lessonQuestion;
     LibraryQuestion coverQuestion { [this] (const juce::var& answer) { takeCover (answer); } };
-    LibraryQuestion recordingQuestion { [this] (const juce::var& answer) { takeRecording (answer); } };
+    LibraryQuestion recordingLoader { [this] (const juce::var& answer) { takeRecording (answer); } };
     CallbackHandle lessonSubscription, resumedSubscription;
 };

@@ -7,7 +7,6 @@
 
 namespace
 {
-// Owns the dialog until the user closes it.
 class MarketingPopup final : public juce::Component
 {
 public:
@@ -15,7 +14,7 @@ public:
     MarketingPopup (juce::Component& owner, std::function<void (const juce::String& link)> onLink) : mainWindow (&owner)
     {
         dialogWithAdverts->adverts.onLink = std::move (onLink);
-        dialogWithAdverts->adverts.onAdvertsShown = [this] { showDialog(); };
+        dialogWithAdverts->adverts.onAdvertsLoaded = [this] { showDialog(); };
         dialogWithAdverts->dialog.onClose = [this] { destroyLater (std::move (dialogWithAdverts)); };
     }
 

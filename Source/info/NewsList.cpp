@@ -49,7 +49,7 @@ juce::var CNewsListView::getPageState() const
 
 int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositionY() / rowHeight; }
 
-// Asks for the newest articles.
+// Asks for the newest articles, and remembers what the user is reading, so that he can go on there when they come.
 void CNewsListView::refresh()
 {
     data.refresh();
@@ -73,29 +73,27 @@ void CNewsListView::listArrived()
 {
     hasFailed = false;
     list.updateContent();
-    const bool isBackOnPage = lastVisit.scroll > 0;
-    if (isBackOnPage)
-        returnToPlaceOfLastVisit();
+    const auto placeToRestore = std::exchange (lastVisit, {});
+    if (placeToRestore.scroll > 0)
+        returnTo (placeToRestore.article, placeToRestore.scroll);
     else if (topArticle.id.isNotEmpty())
-        scrollToTopArticle();
+        scrollBelowNewArticles();
     else
         rememberTopArticle();
     requestArticlesInSight();
     repaint();
 }
 
-// Scrolls to the article that was at the top when the user left the page.
-void CNewsListView::returnToPlaceOfLastVisit()
+// Scrolls to where the user left the list, and then further down if new articles have moved his article down.
+void CNewsListView::returnTo (const juce::String& article, int scrollPosition)
 {
-    const int formerRow = lastVisit.scroll / rowHeight;
-    list.getViewport()->setViewPosition (0, lastVisit.scroll);
-    topArticle = { .id = lastVisit.article, .row = formerRow };
-    lastVisit = {};
-    scrollToTopArticle();
+    list.getViewport()->setViewPosition (0, scrollPosition);
+    topArticle = { .id = article, .row = scrollPosition / rowHeight };
+    scrollBelowNewArticles();
 }
 
 // Scrolls down to the article that was at the top before new articles moved it down.
-void CNewsListView::scrollToTopArticle()
+void CNewsListView::scrollBelowNewArticles()
 {
     const int newRow = findRow (topArticle.id, topArticle.row);
     if (newRow < 0)

@@ -31,15 +31,15 @@ private:
     void rememberTopArticle() { topArticle = findTopArticle(); }
     void requestArticlesInSight() { data.request (getTopRow()); }
     void refresh();
-    void returnToPlaceOfLastVisit();
-    void scrollToTopArticle();
+    void returnTo (const juce::String& article, int scrollPosition);
+    void scrollBelowNewArticles();
     int  findRow (const juce::String& article, int firstRow) const;
 
     const NewsListData::Kind kind;
     NewsListData data { kind };
     bool hasFailed = false;
     TopArticle topArticle;                               // what the user sees first, to find it again when new articles have moved it down
-    struct { juce::String article {}; int scroll = 0; } lastVisit;               // where he left the list, until its articles are there
+    struct Place { juce::String article {}; int scroll = 0; } lastVisit;         // where he left the list, until its articles are there
     juce::ListBox list { {}, this };
     RowHover hover { list };
 };

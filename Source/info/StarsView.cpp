@@ -14,6 +14,7 @@ namespace
 {
 constexpr const char* allSectorsIndex = "QZ885520";
 constexpr int titleHeight = 26, strengthWidth = 70, forceHeight = 40;
+const juce::String strengthLabel = "强度:"_s, placeForStrength = "    ", forceLabel = "  力度:"_s;
 
 int64_t midnightOf (Day day) { return juce::Time (day.year(), day.month() - 1, day.day(), 0, 0).toMilliseconds() / 1000; }
 }
@@ -41,14 +42,15 @@ void CStarsTitle::setBlocks (const juce::String& listOfSectors, const juce::Stri
 
 void CStarsTitle::resized() { dateBar.setBounds (getWidth() - 145, getHeight() - 24, 140, 24); }
 
+// Writes the names of the list and of the selected sector, and the sector's strength and force.
 void CStarsTitle::paint (juce::Graphics& g)
 {
     auto area = getLocalBounds().withTrimmedLeft (20).withRight (dateBar.getX());
-    const auto drawFromLeft = [&] (const juce::String& text, int colour, int gap)
+    const auto drawFromLeft = [&] (const juce::String& text, int colour, int gapAfterText = 0)
     {
         g.setColour (getSkinColour (colour));
         drawText (g, text, area, juce::Justification::bottomLeft, true);
-        area.removeFromLeft (getTextWidth (g.getCurrentFont(), text) + gap);
+        area.removeFromLeft (getTextWidth (g.getCurrentFont(), text) + gapAfterText);
     };
 
     g.setFont (makeYaHeiFont (21.0f));
@@ -56,12 +58,13 @@ void CStarsTitle::paint (juce::Graphics& g)
     drawFromLeft (selectedName, skin::hotSpot::selectedBlock, 15);
     g.setFont (makeYaHeiFont (16.0f));
     area.removeFromBottom (2);                           // on one line with the larger text
-    drawFromLeft ("强度:"_s, skin::hotSpot::selectedBlock, 0);
-    const juce::String strength = value ? formatFixed (value->strength, 2) : "    ", force = value ? formatFixed (value->force, 2) : "";
+    const juce::String strength = value ? formatFixed (value->strength, 2) : placeForStrength;
     const bool isWeak = value && value->strength < 0;
+    drawFromLeft (strengthLabel, skin::hotSpot::selectedBlock);
     drawFromLeft (strength, isWeak ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
-    drawFromLeft ("  力度:"_s, skin::hotSpot::selectedBlock, 0);
-    drawFromLeft (force, skin::hotSpot::selectedBlock, 0);
+    drawFromLeft (forceLabel, skin::hotSpot::selectedBlock);
+    if (value)
+        drawFromLeft (formatFixed (value->force, 2), skin::hotSpot::selectedBlock);
 }
 
 CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
@@ -169,14 +172,14 @@ void CStarsView::pickSector (const juce::String& sector)
     tellOtherPanels (toMainContent (HubCommand::selectSector).from (getComponentName()).set ("Code", "").set ("BlockPath", sector));
 }
 
-// Shows the day that the user has picked, also in the other panels of the page.
+// Tells the other panels of the page which day the user has picked.
 void CStarsView::pickDay()
 {
     const auto day = title.dateBar.getDay();
     if (! isSet (day))
         return;
-    const bool isToday = day == currentDay;
-    const juce::int64 time = isToday ? 0 : midnightOf (day);
+    constexpr juce::int64 today = 0;
+    const juce::int64 time = day == currentDay ? today : midnightOf (day);
     tellOtherPanels (toMainContent (HubCommand::changeDay).from (getComponentName()).set ("Time", time));
 }
 

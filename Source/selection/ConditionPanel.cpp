@@ -90,18 +90,18 @@ void CSelectStockCondition::createOverlayRow (bool singleChoice, const std::vect
     addAndMakeVisible (*overlayRow);
 }
 
-void CSelectStockCondition::createSTRow()
+void CSelectStockCondition::createRiskySharesRow()
 {
     includeSTRow = std::make_unique<STCondition_Component>();
     addAndMakeVisible (*includeSTRow);
 }
 
-void CSelectStockCondition::createSaveButton()
+void CSelectStockCondition::createHiddenSaveButton()
 {
     saveLink = std::make_unique<CHvButton> ("保存组合"_s);
     saveLink->setFont (makeYaHeiFont (20.0f));
     saveLink->onClick = [this] { runCallback (onSaveCombination); };
-    addAndMakeVisible (*saveLink);
+    addChildComponent (*saveLink);
     lookAndFeelChanged();
 }
 

@@ -185,7 +185,7 @@ std::unique_ptr<BaseComponent> CSelectStockResult::makeTable (const PanelContext
 }
 
 // Covers the list with a spinner until new shares arrive.
-void CSelectStockResult::refreshList()
+void CSelectStockResult::showLoading()
 {
     saveAsLastResult();
     const bool showsOldSharesIfSearchFails = kind == ListKind::conditions;
@@ -268,7 +268,7 @@ void CSelectStockResult::selectionStarted (bool isPageReopened)
 {
     if (! isPageReopened)
         takeKeyboard();
-    refreshList();
+    showLoading();
     isListYetToBeRestored = isPageReopened && getStateToRestore()["List"].isObject();
 }
 

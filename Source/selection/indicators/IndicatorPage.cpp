@@ -22,6 +22,8 @@ constexpr int listWidth = 140, explanationHeight = 130, historyWidth = 180, line
 const auto pageTitle = "特色指标选股"_s;
 const juce::String wholeMarket (AllSharesBlock);
 
+IndicatorItem readSingleIndicator (const juce::var& page) { return { page.getProperty ("formulaId", "0"), readText (page, "signalFormula") }; }
+bool hasActivityButton (const juce::var& settings) { return readBool (settings, "shareButton"); }
 bool isTrialUser() { return CUserMgr::getInstance()->getUserLevel() == account_levels::trial; }
 
 // The indicators, grouped by the state of the market in which they help. Each has the code of the right that the user needs for it.
@@ -47,26 +49,31 @@ int getDaysBeforeNewSignal (const juce::String& indicator) { return indicator ==
 const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n2、进入历史表现的股票均为当前股池收盘的股票再经过塔恩特殊算法计算进入当前历史表现。"_s;
 }
 
-// The page explains an indicator, and lists the shares that show its signal. A clicked indicator is shown later, when the list has handled the click.
+// Creates a page that explains an indicator, and lists the shares that show its signal.
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     : BaseComponent (context), eventId (context.eventId), indicatorGroups (getAllIndicators()), historyButton ("历史表现"_s)
 {
     indicators.onSelect = [this] (const juce::String& indicator) { callLater (*this, [this, indicator] { chooseIndicator (indicator); }); };
     addChildComponent (indicators);
 
+    const juce::var noSettings;
     const auto makeWebPage = [] (const PanelContext& contextOfPage) { return std::make_unique<Web_Component> (contextOfPage); };
-    explanation.show ({ .componentName = "WebBrowser", .groupName = pageTitle }, {}, makeWebPage);
+    explanation.show ({ .componentName = "WebBrowser", .groupName = pageTitle }, noSettings, makeWebPage);
     explanation.followsOtherPanels = false;
 
-    conditions.createRangeRow();
-    conditions.createSTRow();
-    conditions.onConfirm = [this] { requestShares(); };
-    conditions.onRestoreDefault = [this] { restoreDefault(); };
-    addAndMakeVisible (conditions);
-
+    createConditions();
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = pageTitle }, ListKind::featureIndicator);
-    callbacks = results->subscribeTo (shares);
+    subscriptions = results->subscribeTo (sharesFromServer);
     createButtons();
+}
+
+void CFormulaSelectStock::createConditions()
+{
+    conditions.createRangeRow();
+    conditions.createRiskySharesRow();
+    conditions.onConfirm = [this] { requestShares(); };
+    conditions.onRestoreDefault = [this] { conditions.setCommittedChoices ({ .ranges = { wholeMarket } }); requestShares(); };
+    addAndMakeVisible (conditions);
 }
 
 void CFormulaSelectStock::createButtons()
@@ -84,10 +91,10 @@ void CFormulaSelectStock::createButtons()
     addChildComponent (activityButton);
 }
 
-CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
+CFormulaSelectStock::~CFormulaSelectStock() { recordThatUserLeaves(); }
 
-// Ends the record of how long the user has looked at the indicator.
-void CFormulaSelectStock::leaveUsagePage()
+// The usage records learn that the user has left the indicator, and which share he looked at last.
+void CFormulaSelectStock::recordThatUserLeaves()
 {
     auto* records = UsageRecords::getInstance();
     if (records == nullptr || shownIndicator.isEmpty())
@@ -96,20 +103,20 @@ void CFormulaSelectStock::leaveUsagePage()
     records->leaveAllPages();
 }
 
-// Opens the page. It lists all indicators, unless the settings name a single one.
+// Opens the page as the user left it. It offers all indicators, unless the settings name a single one.
 void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    const IndicatorItem singleIndicator { .neededRight = settings.getProperty ("formulaId", "0"), .name = readText (settings, "signalFormula") };
+    const auto singleIndicator = readSingleIndicator (settings);
     if (singleIndicator.name.isEmpty())
         indicators.setVisible (true);
     else
         indicatorGroups = { IndicatorGroup { .items = { singleIndicator } } };
 
     stateOfLastVisit = getStateToRestore();
-    callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { offerIndicators(); }));
+    subscriptions.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { offerIndicators(); }));
     offerIndicators();
-    if (readBool (settings, "shareButton"))
+    if (hasActivityButton (settings))
         offerActivityToTrialUsers();
 }
 
@@ -118,7 +125,7 @@ void CFormulaSelectStock::offerActivityToTrialUsers()
 {
     if (eventId.isEmpty() || ! isTrialUser())
         return;
-    callbacks.push_back (Activities::getInstance()->subscribeToChanges ([this] (const juce::String&, int) { showOrHideActivity(); }));
+    subscriptions.push_back (Activities::getInstance()->subscribeToChanges ([this] (const juce::String&, int) { showOrHideActivity(); }));
     showOrHideActivity();
 }
 
@@ -126,10 +133,10 @@ void CFormulaSelectStock::reloadData()
 {
     BaseComponent::reloadData();
     if (shownIndicator.isNotEmpty())
-        shares.reload();
+        sharesFromServer.reload();
 }
 
-// Keeps the indicator, the conditions and the state of the list for the user's next visit.
+// Keeps the indicator, the conditions and the list for the user's next visit. If he saw no indicator, those of his last visit are kept.
 juce::var CFormulaSelectStock::getPageState() const
 {
     if (shownIndicator.isEmpty())
@@ -197,7 +204,7 @@ void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
 // Explains an indicator, and lists the shares that show its signal.
 void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
-    leaveUsagePage();
+    recordThatUserLeaves();
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
     showExplanation();
@@ -223,9 +230,9 @@ void CFormulaSelectStock::showExplanation()
 void CFormulaSelectStock::showNoIndicator()
 {
     stateOfLastVisit = getPageState();
-    leaveUsagePage();
+    recordThatUserLeaves();
     shownIndicator.clear();
-    shares.cancelRequest();
+    sharesFromServer.cancelRequest();
     results->clearResults();
     historyButton.setEnabled (false);
 }
@@ -235,15 +242,15 @@ void CFormulaSelectStock::requestShares()
 {
     if (shownIndicator.isEmpty())
         return;
-    const auto choices = getChoicesWithRange();
+    const auto choices = completeConditions();
     results->keepServerOrder (true);
-    results->refreshList();
-    shares.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
-                      .daysWithoutSignal = getDaysBeforeNewSignal (shownIndicator) });
+    results->showLoading();
+    sharesFromServer.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
+                                .daysWithoutSignal = getDaysBeforeNewSignal (shownIndicator) });
 }
 
 // Returns the conditions that the user has chosen. If he has chosen no range of shares, the former range is chosen again.
-SelectStockChoices CFormulaSelectStock::getChoicesWithRange()
+SelectStockChoices CFormulaSelectStock::completeConditions()
 {
     auto choices = conditions.getChoices();
     if (choices.ranges.isEmpty())
@@ -253,9 +260,6 @@ SelectStockChoices CFormulaSelectStock::getChoicesWithRange()
     }
     return choices;
 }
-
-// Looks for shares in the whole market again.
-void CFormulaSelectStock::restoreDefault() { conditions.setCommittedChoices ({ .ranges = { wholeMarket } }); requestShares(); }
 
 // Shows a picture while an activity for trial users runs. A click on the picture opens the activity.
 void CFormulaSelectStock::showOrHideActivity()

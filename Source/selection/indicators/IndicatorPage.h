@@ -22,6 +22,7 @@ public:
 
 private:
     BaseComponent* getMainInnerPanel() const override { return results; }
+    void createConditions();
     void createButtons();
     void offerIndicators();
     void offerActivityToTrialUsers();
@@ -34,10 +35,9 @@ private:
     void listShares (const juce::var& lastVisit);
     void showNoIndicator();
     void requestShares();
-    SelectStockChoices getChoicesWithRange();
-    void restoreDefault();
+    SelectStockChoices completeConditions();
     void showOrHideActivity();
-    void leaveUsagePage();
+    void recordThatUserLeaves();
 
     const juce::String eventId;                          // of an activity for trial users, to which the page may lead
     std::vector<IndicatorGroup> indicatorGroups;         // all there are, whatever the rights
@@ -50,6 +50,6 @@ private:
     CHvButton historyButton;
     CSelectStockResult* results = nullptr;
     juce::ImageButton activityButton;
-    PoolData shares { Pool::featureIndicator };
-    std::vector<CallbackHandle> callbacks;
+    PoolData sharesFromServer { Pool::featureIndicator };
+    std::vector<CallbackHandle> subscriptions;
 };

@@ -130,7 +130,7 @@ void SelectStockGroupMgr::loadCombinationsOfUser()
 
     userId = presentUserId;
     ownCombinations.clear();
-    combinationsQuestion.cancel();
+    combinationsLoader.cancel();
     serverChanges = nullptr;
     if (userId.isNotEmpty())
         followServer();
@@ -144,14 +144,14 @@ static std::unique_ptr<JsonFeed> createFeedOfChanges (const std::string& user)
                                        [user] { oneKeyCombinations::unsubscribe (user); });
 }
 
-// Loads the user's combinations, and follows the changes that he makes on other machines.
+// Loads the user's own combinations of search conditions, and follows the changes that he makes on other machines.
 void SelectStockGroupMgr::followServer()
 {
     const auto user = userId.toStdString();
     serverChanges = createFeedOfChanges (user);
     changesCallback = serverChanges->subscribe ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
     resumptionCallback = serverChanges->resumed.subscribe ([this] { reload(); });
-    combinationsQuestion.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
+    combinationsLoader.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
 }
 
 // The combinations that the user may see.
@@ -199,7 +199,7 @@ void SelectStockGroupMgr::takeAllCombinations (const juce::var& answer)
     auto* object = answer.getDynamicObject();
     const bool isRefusal = object == nullptr || ! std::ranges::all_of (object->getProperties(), isCombination);
     if (isRefusal)
-        return combinationsQuestion.askAgainLater();
+        return combinationsLoader.askAgainLater();
 
     ownCombinations = readCombinations (answer);
     listChanged.call();
@@ -222,19 +222,20 @@ void SelectStockGroupMgr::removeFromList (const juce::String& key)
 // Makes the same change here that the user has made on another machine.
 void SelectStockGroupMgr::takeServerChange (const std::string& json)
 {
-    const juce::String folder ("YiJianSanDiao");
-    const auto push = parsePush (json);
-    if (! push.path.contains (folder))
+    const juce::String folderOfCombinations ("YiJianSanDiao");
+    const auto change = parsePush (json);
+    if (! change.path.contains (folderOfCombinations))
         return;
 
-    const auto key = push.path.fromLastOccurrenceOf (folder, false, false).trimCharactersAtStart ("/");
-    if (push.kind == NodePush::deleted)
+    const auto key = change.path.fromLastOccurrenceOf (folderOfCombinations, false, false).trimCharactersAtStart ("/");
+    const bool isAboutAllCombinations = key.isEmpty();
+    if (change.kind == NodePush::deleted)
         removeFromList (key);
-    else if (key.isEmpty())
-        for (const auto& combination : readCombinations (push.value))
+    else if (isAboutAllCombinations)
+        for (const auto& combination : readCombinations (change.value))
             addOrReplace (combination);
-    else if (push.value.isObject())
-        addOrReplace (readCombination (key, push.value));
+    else if (change.value.isObject())
+        addOrReplace (readCombination (key, change.value));
     listChanged.call();
 }
 
@@ -287,13 +288,14 @@ void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& n
                                 encode (newName), conditions.includeST, changeWhenAccepted (renameInList, onRefused));
 }
 
+// Removes a combination at the server. When the server has accepted this, it is removed from the list here.
 void SelectStockGroupMgr::remove (const juce::String& key, std::function<void()> onRemoved, OnRefused onRefused)
 {
-    const auto removeHere = [this, key, onRemoved] (const juce::var&)
+    const auto removeFromListHere = [this, key, onRemoved] (const juce::var&)
     {
         removeFromList (key);
         listChanged.call();
         runCallback (onRemoved);
     };
-    oneKeyCombinations::remove (userId.toStdString(), key.toStdString(), changeWhenAccepted (removeHere, onRefused));
+    oneKeyCombinations::remove (userId.toStdString(), key.toStdString(), changeWhenAccepted (removeFromListHere, onRefused));
 }

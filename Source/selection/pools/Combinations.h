@@ -24,15 +24,14 @@ enum class GroupNameFault { none, taken, empty, badFormat };
 class SelectStockGroupMgr
 {
 public:
-    // Shared by all pages: there is one subscription for a user.
     static std::shared_ptr<SelectStockGroupMgr> getShared();
 
     std::vector<Combination> getGroups() const;          // those the user may see, built-in ones first
     std::optional<Combination> find (const juce::String& entryId) const;
     bool isLimitReached() const;
-    bool isLoaded() const { return combinationsQuestion.isAnswered(); } // whether the user's own combinations are there
+    bool isLoaded() const { return combinationsLoader.isAnswered(); } // whether the user's own combinations are there
     GroupNameFault checkName (const juce::String& name) const;
-    void reload() { combinationsQuestion.askAgain(); }
+    void reload() { combinationsLoader.askAgain(); }
 
     // One of the functions is called on the message thread: when the list has changed, or with the server's reason why nothing changes.
     using OnRefused = std::function<void (const juce::String& reason)>;
@@ -55,7 +54,7 @@ private:
 
     std::vector<Combination> ownCombinations;
     juce::String userId;
-    LibraryQuestion combinationsQuestion { [this] (const juce::var& answer) { takeAllCombinations (answer); } };
+    LibraryQuestion combinationsLoader { [this] (const juce::var& answer) { takeAllCombinations (answer); } };
     std::unique_ptr<JsonFeed> serverChanges;
     CallbackHandle changesCallback, resumptionCallback, userCallback, rightsCallback;
 

@@ -65,12 +65,11 @@ namespace
 class TeacherInfo_View : public juce::Component
 {
 public:
+    // Loads the teachers from the server.
     TeacherInfo_View()
     {
-        question.ask ([token = CUserMgr::getInstance()->getToken().toStdString()] (JsonCallback callback)
-        {
-            sharePools::QZdata_getTeachers (token, std::move (callback));
-        });
+        const auto token = CUserMgr::getInstance()->getToken().toStdString();
+        teachersLoader.ask ([token] (JsonCallback callback) { sharePools::QZdata_getTeachers (token, std::move (callback)); });
     }
 
     // Breaks the texts into lines of this width. Returns the height of all lines.
@@ -106,7 +105,7 @@ private:
         const auto entries = readNested (answer, "data");
         const bool isRefusal = ! readBool (answer, "success", true) || ! entries.isArray();
         if (isRefusal)
-            return question.askAgainLater();
+            return teachersLoader.askAgainLater();
         teachers.clear();
         for (const auto& teacher : readElements (entries))
             teachers.emplace (readText (teacher, "title"), readText (teacher, "certification_info"));
@@ -117,7 +116,7 @@ private:
     const juce::Font font { makeYaHeiFont (18.0f) };
     std::map<juce::String, juce::String> teachers;
     juce::StringArray lines;
-    LibraryQuestion question { [this] (const juce::var& answer) { takeTeachers (answer); } };
+    LibraryQuestion teachersLoader { [this] (const juce::var& answer) { takeTeachers (answer); } };
 };
 
 class TeacherInfo_List : public juce::Component

@@ -48,7 +48,7 @@ juce::StringArray readNames (const juce::var& list)
 }
 
 // The built-in combinations have the ids 20046, 20047 and so on. The window of past results numbers them from 0.
-int getNumberInPastResults (const juce::String& combinationId) { return combinationId.getIntValue() - 20046; }
+int getIdInPastResults (const juce::String& combinationId) { return combinationId.getIntValue() - 20046; }
 }
 
 // Creates a page with a sidebar that lists combinations of conditions, and with the shares that meet the selected combination.
@@ -61,7 +61,7 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     addAndMakeVisible (sidebar);
     createConditions();
     createShareList();
-    callbacks.push_back (combinations->listChanged.subscribe ([this] { showEntries(); }));
+    subscriptions.push_back (combinations->listChanged.subscribe ([this] { showEntries(); }));
 }
 
 // Shows the menu of a combination that the user has made, after the present click, as the menu can delete what was clicked.
@@ -77,28 +77,24 @@ void CYIJianSanDiao::createShareList()
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = pageTitle }, ListKind::signalCombination);
     results->offerPastResults ([this]
     {
-        return PastResultsSource { .kind = ListKind::signalCombination, .combination = getNumberInPastResults (sidebar.getSelectedId()) };
+        return PastResultsSource { .kind = ListKind::signalCombination, .combination = getIdInPastResults (sidebar.getSelectedId()) };
     });
-    callbacks = results->subscribeTo (shares);
+    subscriptions = results->subscribeTo (sharesFromServer);
 }
 
-// Creates the conditions that the user can combine.
+// Creates the conditions that the user can combine. When he has confirmed new ones, a button appears that saves them.
 void CYIJianSanDiao::createConditions()
 {
     constexpr bool allowsOneSignalOnly = false;
     conditions.createRangeRow();
     conditions.createConditionRow (allowsOneSignalOnly);
-    conditions.createSTRow();
-    conditions.createSaveButton();
-    conditions.setSaveButtonVisible (false);
-    conditions.onConfirm = [this] { requestShares(); offerToSaveConditions(); };
+    conditions.createRiskySharesRow();
+    conditions.createHiddenSaveButton();
+    conditions.onConfirm = [this] { requestShares(); conditions.setSaveButtonVisible (! hasCombinationWith (conditionsOfListedShares)); };
     conditions.onRestoreDefault = [this] { showSelectedCombination(); };
     conditions.onSaveCombination = [this] { saveCombination (conditions.getChoices()); };
     addAndMakeVisible (conditions);
 }
-
-// Shows a button that saves the conditions of the listed shares as a combination, unless there is one with the same conditions.
-void CYIJianSanDiao::offerToSaveConditions() { conditions.setSaveButtonVisible (! hasCombinationWith (conditionsOfListedShares)); }
 
 // The usage records learn that the user has left the page, and which share he looked at last.
 CYIJianSanDiao::~CYIJianSanDiao()
@@ -127,7 +123,7 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
 
 void CYIJianSanDiao::restoreState (const juce::var& state)
 {
-    entryOfLastVisit = readText (state, "curId");
+    awaitedEntry = readText (state, "curId");
     conditions.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
                                       .includeST = readBool (state, "hasST") });
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
@@ -138,7 +134,7 @@ void CYIJianSanDiao::restoreState (const juce::var& state)
 // Keeps the user's choices for his next visit to the page.
 juce::var CYIJianSanDiao::getPageState() const
 {
-    const auto chosenEntry = getChosenEntry();
+    const auto chosenEntry = getSelectedOrAwaitedEntry();
     if (chosenEntry.isEmpty())
         return {};
     const auto& confirmed = conditions.getCommittedChoices();
@@ -151,7 +147,7 @@ void CYIJianSanDiao::reloadData()
 {
     BaseComponent::reloadData();
     combinations->reload();
-    shares.reload();
+    sharesFromServer.reload();
 }
 
 // Fills the sidebar with the combinations that the user can choose.
@@ -161,24 +157,24 @@ void CYIJianSanDiao::showEntries()
     for (const auto& combination : combinations->getGroups())
         entries.add (makeObject ({ { "id", combination.getEntryId() }, { "title", combination.name } }));
     sidebar.setEntries (entries);
-    selectEntryOfLastVisit();
-    if (getChosenEntry().isEmpty())
+    selectAwaitedEntry();
+    if (getSelectedOrAwaitedEntry().isEmpty())
         selectFirstUsableEntry();
     showOrHideControls();
 }
 
 // Selects the entry that was selected on the user's last visit, and forgets it then. It is also forgotten if it can't come any more.
-void CYIJianSanDiao::selectEntryOfLastVisit()
+void CYIJianSanDiao::selectAwaitedEntry()
 {
-    const bool canBeSelected = sidebar.findItem (entryOfLastVisit) >= 0 && isUsable (entryOfLastVisit);
+    const bool canBeSelected = sidebar.findItem (awaitedEntry) >= 0 && isUsable (awaitedEntry);
     if (canBeSelected)
-        markEntry (entryOfLastVisit);
-    if (canBeSelected || ! mayComeLater (entryOfLastVisit))
-        entryOfLastVisit.clear();
+        markEntry (awaitedEntry);
+    if (canBeSelected || ! mayComeLater (awaitedEntry))
+        awaitedEntry.clear();
 }
 
-// The entry that the user has chosen, now or on his last visit. Empty: he has chosen none.
-juce::String CYIJianSanDiao::getChosenEntry() const { return entryOfLastVisit.isNotEmpty() ? entryOfLastVisit : sidebar.getSelectedId(); }
+// The entry that is selected in the sidebar, or the one that will be selected when the server has sent it. Empty: there is neither.
+juce::String CYIJianSanDiao::getSelectedOrAwaitedEntry() const { return awaitedEntry.isNotEmpty() ? awaitedEntry : sidebar.getSelectedId(); }
 
 // Whether the server may yet add this entry to the sidebar.
 bool CYIJianSanDiao::mayComeLater (const juce::String& id) const
@@ -205,22 +201,23 @@ void CYIJianSanDiao::markEntry (const juce::String& id)
     isOnlyMarkingEntry = false;
 }
 
-// Shows the combination that the user has chosen. False: he has no right to it.
-bool CYIJianSanDiao::chooseEntry (const juce::String& id)
+// Shows the combination that the user has just selected in the sidebar. False: he has no right to it.
+bool CYIJianSanDiao::chooseEntry (const juce::String& selectedId)
 {
-    if (! combinations->find (id) || ! isUsable (id))
+    if (! combinations->find (selectedId) || ! isUsable (selectedId))
         return false;
-    entryOfLastVisit.clear();
+    awaitedEntry.clear();
     showSelectedCombination();
     showOrHideControls();
     return true;
 }
 
+// Shows the conditions once there is a combination to show, and the button for past results if it is a built-in one.
 void CYIJianSanDiao::showOrHideControls()
 {
     const auto selectedEntry = sidebar.getSelectedId();
     const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
-    conditions.setContentVisible (getChosenEntry().isNotEmpty());
+    conditions.setContentVisible (getSelectedOrAwaitedEntry().isNotEmpty());
     results->getHead().setHistoryButtonVisible (isBuiltIn);
 }
 
@@ -238,15 +235,14 @@ void CYIJianSanDiao::showSelectedCombination()
 // Asks for the shares that meet the chosen conditions.
 void CYIJianSanDiao::requestShares()
 {
-    const auto wanted = getWantedConditions();
-    conditions.setChoices (wanted);
+    const auto wanted = completeConditions();
     conditionsOfListedShares = wanted;
-    results->refreshList();
-    shares.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
+    results->showLoading();
+    sharesFromServer.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
 }
 
-// The conditions that the user has chosen. Where he has chosen none, those that he confirmed last still count.
-SelectStockChoices CYIJianSanDiao::getWantedConditions() const
+// Returns the conditions that the user has chosen. Where he has chosen none, those that he confirmed last are chosen again.
+SelectStockChoices CYIJianSanDiao::completeConditions()
 {
     auto wanted = conditions.getChoices();
     const auto& confirmed = conditions.getCommittedChoices();
@@ -254,6 +250,7 @@ SelectStockChoices CYIJianSanDiao::getWantedConditions() const
         wanted.ranges = confirmed.ranges;
     if (wanted.signals.isEmpty())
         wanted.signals = confirmed.signals;
+    conditions.setChoices (wanted);
     return wanted;
 }
 
@@ -327,17 +324,17 @@ void CYIJianSanDiao::showRefusal (const juce::String& reason, const std::functio
 void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, const juce::String& entry)
 {
     if (conditions.getChoices() == saved)
-        selectNewCombination (entry);
+        selectNewCombination (entry, saved);
     showBubbleOver (*this, "已添加组合"_s, BubbleIcon::success);
 }
 
 // Selects a new combination, and lists its shares, unless they are listed already.
-void CYIJianSanDiao::selectNewCombination (const juce::String& entry)
+void CYIJianSanDiao::selectNewCombination (const juce::String& entry, const SelectStockChoices& itsConditions)
 {
     markEntry (entry);
-    entryOfLastVisit.clear();
+    awaitedEntry.clear();
     conditions.setSaveButtonVisible (false);
-    if (conditionsOfListedShares != conditions.getChoices())
+    if (conditionsOfListedShares != itsConditions)
         showSelectedCombination();
     showOrHideControls();
 }

@@ -26,27 +26,26 @@ private:
     BaseComponent* getMainInnerPanel() const override { return results; }
     void showMenuLater (const juce::String& id);
     void createConditions();
-    void offerToSaveConditions();
     void createShareList();
     void restoreState (const juce::var& state);
     void showEntries();
-    void selectEntryOfLastVisit();
+    void selectAwaitedEntry();
     bool mayComeLater (const juce::String& id) const;
-    juce::String getChosenEntry() const;
+    juce::String getSelectedOrAwaitedEntry() const;
     void selectFirstUsableEntry();
     void selectEntry (const juce::String& id);
     void markEntry (const juce::String& id);
-    bool chooseEntry (const juce::String& id);           // false: the user has no right to it
+    bool chooseEntry (const juce::String& selectedId);   // false: the user has no right to it
     bool isUsable (const juce::String& id) const;
     void showOrHideControls();
     void showSelectedCombination();
     void requestShares();
-    SelectStockChoices getWantedConditions() const;
+    SelectStockChoices completeConditions();
     void saveCombination (const SelectStockChoices& wanted, const juce::String& suggestedName = {});
     void sendToServer (const juce::String& name, const SelectStockChoices& wanted);
     void showRefusal (const juce::String& reason, const std::function<void()>& tryAgain);
     void showSavedCombination (const SelectStockChoices& saved, const juce::String& entry);
-    void selectNewCombination (const juce::String& entry);
+    void selectNewCombination (const juce::String& entry, const SelectStockChoices& itsConditions);
     bool hasCombinationWith (const SelectStockChoices& wanted) const;
     void showGroupMenu (const juce::String& id);
     void renameCombination (const juce::String& key, const juce::String& suggestedName = {});
@@ -58,9 +57,9 @@ private:
     CSelectStockCondition conditions;
     InnerPanel listPanel { *this };
     CExtendSelectStockResult* results = nullptr;
-    PoolData shares { Pool::signalCombination };
+    PoolData sharesFromServer { Pool::signalCombination };
     SelectStockChoices conditionsOfListedShares;         // the user may have chosen others since
-    juce::String entryOfLastVisit;                       // selected again once the sidebar has it; empty from then on
+    juce::String awaitedEntry;                           // of the last visit: selected once the sidebar has it; empty from then on
     bool isOnlyMarkingEntry = false;                     // while an entry is selected whose shares are listed already
-    std::vector<CallbackHandle> callbacks;
+    std::vector<CallbackHandle> subscriptions;
 };

@@ -81,7 +81,7 @@ std::vector<juce::String> getStrategyNames (int strategies)
 Day getPaperDay (const juce::var& record) { return toDay (readInt64 (record, "research_create_timestamp") / 1000); }
 
 // The days on which research papers were published, for the user to choose one.
-std::set<Day> getPaperDays (const std::vector<juce::var>& records)
+std::set<Day> getDaysOfResearchPapers (const std::vector<juce::var>& records)
 {
     std::set<Day> days;
     for (const auto& record : records)
@@ -113,7 +113,7 @@ void PoolPage::createShareList()
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = style.title }, style.listKind);
     auto& shareList = results->getShareList();
     shareList.getModel().valueProvider = [this] (auto& code, auto& columnKey, auto& cell) { return fillCell (code, columnKey, cell); };
-    shareList.doubleClickHook = [this] (auto& code, auto& columnKey) { return openClickedPaper (code, columnKey); };
+    shareList.doubleClickHook = [this] (auto& code, auto& columnKey) { return openResearchPaperIfClicked (code, columnKey); };
     shareList.codeColourHook = [this] (auto& code, auto& colour) { if (isBoughtByFunds (code)) colour = orange; };
 }
 
@@ -186,7 +186,7 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
     if (const auto* fundList = findFundList (settings["realName"].toString()))
     {
-        titleOfFundList = fundList->title;
+        nameOfList = fundList->title;
         followPool (fundList->pool);
     }
     else
@@ -204,12 +204,11 @@ void PoolPage::followPool (Pool pool)
     dataCallbacks.push_back (poolData->updateTimeChanged.subscribe ([this] { results->setUpdateTime (poolData->getUpdateTime()); }));
 }
 
-// Restores the list and its conditions as the user left them, unless he left the page with another list.
+// Restores the list and its conditions as the user left them, unless the page showed another list then.
 void PoolPage::restoreState()
 {
     const auto state = getStateToRestore();
-    const bool wasOtherListShown = readText (state, "name") != titleOfFundList;
-    if (! state.isObject() || wasOtherListShown)
+    if (! state.isObject() || readText (state, "name") != nameOfList)
         return;
     results->getShareList().restoreListState (state["List"]);
     if (conditions != nullptr)
@@ -235,8 +234,8 @@ juce::var PoolPage::getPageState() const
         state.set ("formula", conditions->getCommittedCondition());
         state.set ("overlay", conditions->getCommittedChoices().overlays);
     }
-    if (titleOfFundList.isNotEmpty())
-        state.set ("name", titleOfFundList);
+    if (nameOfList.isNotEmpty())
+        state.set ("name", nameOfList);
     if (datedConditions != nullptr)
         state.set ("reportDate", toText (datedConditions->getDate()));
     return makeObject (state);
@@ -260,7 +259,7 @@ void PoolPage::requestShares()
 {
     const auto chosen = conditions != nullptr ? conditions->getChoices() : SelectStockChoices();
     const juce::String signal = chosen.signals[0];       // The user can choose only one. Empty: he has chosen none.
-    results->refreshList();
+    results->showLoading();
     poolData->request ({ .signal = signal, .conditions = chosen.overlays });
 }
 
@@ -293,12 +292,12 @@ juce::var PoolPage::findRecord (const std::string& code) const
     return {};
 }
 
-// Lists the shares of the pool, or only those of the chosen day.
+// Lists the shares of the pool, or only those with a research paper of the day that the user has chosen.
 void PoolPage::showShares (bool scrollsToTop)
 {
     auto codes = poolData->getCodes();
     if (datedConditions != nullptr)
-        datedConditions->setAllowedDays (getPaperDays (poolData->getItems()));
+        datedConditions->setAllowedDays (getDaysOfResearchPapers (poolData->getItems()));
     if (isDayChosen())
         std::erase_if (codes, [this] (const std::string& code) { return ! isOfChosenDay (code); });
 
@@ -326,7 +325,7 @@ bool PoolPage::fillCell (const std::string& code, const std::string& columnKey, 
 }
 
 // A double click on the title of a research paper opens the paper. False: the user has clicked another column.
-bool PoolPage::openClickedPaper (const juce::String& code, const juce::String& columnKey) const
+bool PoolPage::openResearchPaperIfClicked (const juce::String& code, const juce::String& columnKey) const
 {
     if (columnKey != paperTitleColumn)
         return false;

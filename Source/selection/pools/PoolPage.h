@@ -54,10 +54,10 @@ private:
     bool isOfChosenDay (const std::string& code) const { return ! findRecord (code).isVoid(); }
     juce::var findRecord (const std::string& code) const;
     bool fillCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const;
-    bool openClickedPaper (const juce::String& code, const juce::String& columnKey) const;
+    bool openResearchPaperIfClicked (const juce::String& code, const juce::String& columnKey) const;
 
     const PoolStyle& style;
-    juce::String titleOfFundList;                        // which list of the shares that funds hold the page shows; empty for other pools
+    juce::String nameOfList;                             // which list of the shares that funds hold the page shows; empty for other pools
     std::unique_ptr<juce::Component> introduction;
     std::unique_ptr<CSelectStockCondition> conditions;
     CTargetSelectStockCondition* datedConditions = nullptr; // `conditions`, if they have a date

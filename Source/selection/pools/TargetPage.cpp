@@ -9,7 +9,7 @@ namespace
 {
 constexpr int stripHeight = 50, buttonWidth = 100, buttonHeight = 34, buttonGap = 10, lineWidth = 1, radioGroup = 10000;
 
-struct TargetPool { int type, buttonPicture; Pool pool; };        // type: a sharePools::StrategyPool
+struct TargetPool { int type, buttonPicture; Pool name; };        // type: a sharePools::StrategyPool
 constexpr TargetPool pools[] { { 6, 119, Pool::basic }, { 4, 123, Pool::whiteHorse }, { 3, 122, Pool::research },
                                { 5, 121, Pool::forecast }, { 7, 120, Pool::combined } };
 }
@@ -80,7 +80,7 @@ void TeacherTarget::showPool (int type)
     shownType = pool.type;
     for (size_t i = 0; i < buttons.size(); ++i)
         buttons[i]->setToggleState (pools[i].type == shownType, juce::dontSendNotification);
-    openPage (findPoolStyle (pool.pool), formerStates[shownType]);
+    openPage (findPoolStyle (pool.name), formerStates[shownType]);
     resized();
 }
 
