@@ -473,6 +473,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, un
 }
 
 // Sums up the wanted figures of a share's trade today until now. Only the minutes since the last call have to be added.
+// The latest trade is added last, as this may replace the minutes that the other figures are read from.
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned wantedFigures) const
 {
     const bool withFlows = (wantedFigures & flows) != 0, withTradeCount = (wantedFigures & tradeCount) != 0;

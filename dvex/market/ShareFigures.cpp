@@ -112,7 +112,7 @@ std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int fi
     return list;
 }
 
-// Updates yesterday's price-earnings ratio if the company has published a report this morning.
+// Updates yesterday's price-earnings ratio by this morning's reports, as charts multiply it by the change of today's price.
 void ShareFigures::addReportsOfMorning (const Share& share, const DayBar& today, double& ratio) const
 {
     const auto thisMorning = midnightOf (today.day);
@@ -279,6 +279,7 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
 }
 
 // What part of a company's circulating shares foreign investors owned at the end of a day. It is unknown before the company was listed.
+// All days count with the latest number of shares, as new shares would otherwise look like purchases.
 DayHolding ShareFigures::holdingOn (const Share& share, int day, double circulatingShares) const
 {
     if (day < model.listedDay (share))

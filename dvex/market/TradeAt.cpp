@@ -36,7 +36,7 @@ static v1::HisQuote dayBarUntil (int64_t time, const std::vector<v1::HisQuote>& 
 
 static bool areMinutesKept (const v1::ObjInfo& about) { return about.type == securityTypes::share; }     // others are soon deleted
 
-// Whether an article was written before, during or after trade, and whether the prices during trade are still known.
+// Whether an article was written before, during or after trade. It must always read the same, so prices that are soon deleted don't count.
 static TradeAt::State stateAt (int64_t time, int64_t latestOpenedDay, const v1::ObjInfo& about)
 {
     if (latestOpenedDay < beijingMidnight (time))

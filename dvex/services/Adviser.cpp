@@ -210,12 +210,12 @@ void Adviser::startControl (const std::string& phone, const std::string& address
 {
     if (! findWaitingRoom (Request::control, phone))
         return;
-    const auto newScreen = std::make_shared<UserScreen> (address, password);
+    auto newScreen = std::make_shared<UserScreen> (address, password);
     std::unique_lock lock (mutex);
     for (const auto& room : rooms)
         if (room->isFor (Request::control, phone))
             room->hasUserAnswered = true;
-    auto closedScreen = std::exchange (userScreen, newScreen);
+    auto closedScreen = std::exchange (userScreen, std::move (newScreen));
     lock.unlock();
     closedScreen.reset();
 }
