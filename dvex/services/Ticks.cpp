@@ -18,7 +18,7 @@ public:
     using Watch::Watch;
 
 private:
-    // Sends all trades of the day in several batches, the newest trades first.
+    // Sends all trades of the day in several batches. The newest come first, as the user sees them first.
     void sendSnapshot (bool receiverHasOldData) override
     {
         if (receiverHasOldData)

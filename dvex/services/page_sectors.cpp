@@ -83,7 +83,7 @@ TradeFigures tradeFiguresOf (const Exchange& exchange, const Sector& sector)
              .turnover = latest.amount };
 }
 
-// The row of a sector in the table that compares all sectors.
+// The row of a sector in the table that compares all sectors. Its cells stand in the order of the table's columns.
 FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 {
     constexpr size_t dayBefore = 1;
