@@ -524,7 +524,7 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// Replaces the points and the trade of an index by those of the latest day in a file.
+// Replaces the points and the trade of an index by those of the latest day in a file. What its members have traded can't be more than that.
 static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
     if (bars.empty())
