@@ -491,7 +491,7 @@ bool Browser::pageCalled (WebKitUserMessage* message)
     return true;
 }
 
-// Loads a page again that has crashed. If a video filled the screen, this browser ends instead, and the main program starts a new one.
+// Loads a page again that has crashed. After a full-screen video, WebKit could never fill the screen again here, so the main program starts a new browser.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (fullScreenVideo.isOpen())

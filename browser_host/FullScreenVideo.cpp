@@ -121,7 +121,7 @@ void FullScreenVideo::windowStateChanged (GdkEventWindowState* event)
         leaveFullScreen();
 }
 
-// Moves the page back to its own window, and tells the main program once the video's window is gone from the screen.
+// Moves the page back. The main program only hears of it when the video's window is gone, or that might keep the keyboard from it.
 void FullScreenVideo::close()
 {
     if (! isOpen())

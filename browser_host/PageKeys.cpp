@@ -73,6 +73,7 @@ bool PageKeys::useOutsidePage (const GdkEventKey& key)
 }
 
 // Asks the page whether the user can type where he has clicked, and tells the main program.
+// The page gets a message, because a script would use up the click, which then couldn't open a video on the full screen.
 void PageKeys::reportWhetherUserCanType()
 {
     const auto pageAnswered = [] (GObject* view, GAsyncResult* result, gpointer self)

@@ -232,6 +232,7 @@ void addFunction (JSCContext* context, JSCValue* object, const PageFunctionCall&
 }
 
 // Gives a new page the JavaScript functions that it expects of this program.
+// The page itself tells its address, because WebKit may already name the page that comes next.
 void addPageObject (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* frame, gpointer)
 {
     const ScriptContext context (webkit_frame_get_js_context_for_script_world (frame, world));

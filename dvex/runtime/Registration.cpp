@@ -81,10 +81,10 @@ void Registration::endCall()
     callEnded.notify_all();
 }
 
-// Lets nothing call the callback any more, and destroys it as soon as it isn't running.
+// Lets nothing call the callback any more, and destroys it as soon as it isn't running. The steps that wait are destroyed after it.
 void Registration::close()
 {
-    cancelSteps();
+    const auto cancelledSteps = cancelSteps();
     if (isCalledByCallback())
         destroysCallbackAfterCall = true;
     else
@@ -94,13 +94,11 @@ void Registration::close()
     }
 }
 
-// Lets no further step begin. Those that wait are destroyed without the lock, because they may use this registration then.
-void Registration::cancelSteps()
+// Lets no further step begin, and gives those that wait. They must be destroyed without the lock, because they may use this registration then.
+std::deque<std::function<void()>> Registration::cancelSteps()
 {
-    std::unique_lock lock (mutex);
+    std::lock_guard lock (mutex);
     closed = true;
-    auto cancelledSteps = std::exchange (steps, {});
-    lock.unlock();
-    cancelledSteps.clear();
+    return std::exchange (steps, {});
 }
 }

@@ -44,10 +44,11 @@ protected:
     Executor& executor;
 
 private:
-    void startNextStep(), runNextStep(), endCall(), cancelSteps();
+    void startNextStep(), runNextStep(), endCall();
     bool isCalledByCallback() { std::lock_guard lock (mutex); return callingThread == std::this_thread::get_id(); }
     void waitForEndOfCall() { std::unique_lock lock (mutex); callEnded.wait (lock, [this] { return ! callingThread.has_value(); }); }
     std::function<void()> takeNextStep();
+    std::deque<std::function<void()>> cancelSteps();
     bool beginCall();
 
     std::mutex mutex;

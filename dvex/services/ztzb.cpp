@@ -92,7 +92,7 @@ private:
             feed.pushToSubscribers ({}, service::nodeMessage (path, service::numbered (records).text()));
     }
 
-    // Has the first push leave out the limit-ups that the program knows already.
+    // Has the first push leave out what the program knows. Only a first answer counts: after others, the next push would lack what was new in them.
     void beginPushesAfter (const std::shared_ptr<const Day>& day) { const std::lock_guard lock (mutex); if (! checkedDay) checkedDay = day; }
 
     std::shared_ptr<const Day> replaceCheckedDay (const std::shared_ptr<const Day>& day)
