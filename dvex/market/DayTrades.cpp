@@ -187,6 +187,7 @@ static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& pr
 }
 
 // Divides lots among the trades of a minute by weight, and adds them to those that the trades already have.
+// All weights are 0 if a file gives a price that is rounded to 0.
 static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& weights, SlotTrades& trades)
 {
     const auto sumOfWeights = sumOf (weights);

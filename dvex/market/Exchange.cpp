@@ -66,7 +66,7 @@ struct Exchange::Inside
         return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
     }
 
-    // The quotes of securities at a time, or the present ones if it is still to come.
+    // The quotes of securities at a time, or the present ones if it is still to come. Past ones need copies, as the originals hold the present day.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
         const auto moment = momentAt (time);
@@ -326,6 +326,8 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
 // For how many yuan a share, an index or a sector was traded in each minute of a day.
 std::vector<double> Exchange::amounts (const std::string& code, int64_t midnight) const
 {
+    if (find (code) == nullptr)
+        return {};
     const auto present = inside->clock.present();
     const int day = tradingDayNumber (midnight), indexOrSector = inside->directory.findBlock (code);
     if (inside->isSumOfShares (indexOrSector, day, present.day))

@@ -167,9 +167,8 @@ PositionScores PositionAdvice::scores() const
 }
 
 // How many tenths of one's money to hold in shares, on each of the latest days before today.
-static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, size_t count)
+static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, size_t count, const v1::Dyna& today)
 {
-    const auto today = exchange.snapshot (shanghaiIndex).quote;
     const auto days = exchange.dayBars (shanghaiIndex, trendDays + count, exchange.currentDay());
     const double priceToday = today.last > 0 ? today.last : today.previousClose;
     std::vector<PositionWeight> advice;
@@ -187,12 +186,12 @@ static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, s
 // How many tenths of one's money to hold in shares, on each of the latest days. Today is one of them once trade has begun.
 std::vector<PositionWeight> PositionAdvice::weights (size_t count) const
 {
+    const auto today = exchange.snapshot (shanghaiIndex).quote;
     const bool hasTradeBegun = exchange.now() >= exchange.currentDay() + clock_times::open;
     if (! hasTradeBegun)
-        return adviceOfPastDays (exchange, count);
-    auto advice = adviceOfPastDays (exchange, count - 1);
-    const auto timeOfScores = startOfFiveMinutes (exchange.snapshot (shanghaiIndex).quote.time);
-    advice.push_back ({ .time = timeOfScores, .tenths = advisedTenths (scores()) });
+        return adviceOfPastDays (exchange, count, today);
+    auto advice = adviceOfPastDays (exchange, count - 1, today);
+    advice.push_back ({ .time = startOfFiveMinutes (today.time), .tenths = advisedTenths (scores()) });
     return advice;
 }
 } // namespace market
