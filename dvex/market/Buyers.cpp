@@ -68,7 +68,7 @@ ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 // The Chinese character at a place in a text. After the last one, the text begins again.
 std::string characterAt (size_t place, std::string_view text) { return std::string (text.substr (place % (text.size() / 3) * 3, 3)); }
 
-// Makes up the Chinese name of the executive who has a post in a company: a family name and two more characters.
+// Makes up the Chinese name of the executive who has a post in a company: a family name and two more characters. No two have the same.
 std::string executiveName (const Share& share, size_t post)
 {
     constexpr std::string_view familyNames = "王李张刘陈杨赵黄周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯于董萧程曹袁邓许傅沈曾彭吕苏卢蒋蔡贾丁魏薛叶阎余潘杜戴夏钟汪田任姜";
@@ -302,13 +302,13 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
     return list;
 }
 
-// The days on which the exchange published who traded most of a share, the oldest first.
+// The days on which the exchange published who traded most of a share, the oldest first. From a weekend on, Friday counts, too.
 std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, int64_t firstDay, int64_t lastDay) const
 {
     const auto* share = findAShare (directory, code);
     if (share == nullptr)
         return {};
-    const int first = firstTradingDayFrom (firstDay), last = tradingDayNumber (lastDay);
+    const int first = std::max (0, tradingDayNumber (firstDay)), last = tradingDayNumber (lastDay);
     cacheIndexChanges (first, last);
     std::vector<ShareWithSeats> list;
     addDaysWithSeats (*share, first, last, list);
