@@ -41,7 +41,7 @@ CFormulaMgr* CFormulaMgr::getInstance()
     return instance.get();
 }
 
-// Takes the formulas away from the rest of the program, which can't get them any more.
+// Takes the formulas away from the rest of the program, so that they can be deleted without the mutex: that writes files.
 static std::unique_ptr<CFormulaMgr> takeInstance()
 {
     const std::lock_guard lock (instanceMutex);

@@ -36,6 +36,7 @@ inline double getUpperLimit (double scale) { return 1e14 / scale; }
 inline double getLowerLimit (double scale) { return scale == 1e14 ? smallestRounded : getUpperLimit (scale) / 100; }
 
 // Whether all these numbers, multiplied by the factor, are rounded to as many decimals as the first one.
+// Counting them all is faster than stopping at the first other one.
 inline bool areRoundedAlike (const double* numbers, int count, double factor)
 {
     const double scale = getScale (std::abs (numbers[0] * factor)), lowerLimit = getLowerLimit (scale), upperLimit = getUpperLimit (scale);
@@ -64,7 +65,7 @@ inline double removeRoundingError (double average, double newest)
     return isAlmostEqual (average, newest) ? newest : removeRoundingError (average);
 }
 
-// Multiplies each number by the factor, and replaces it by getResult (its index, the product, the rounded product).
+// Multiplies each number by the factor, and replaces it by getResult (index, product, rounded product). Groups of similar numbers are faster.
 template <typename GetResult> void multiplyAndRound (double* numbers, int count, double factor, GetResult getResult)
 {
     constexpr int groupSize = 256;

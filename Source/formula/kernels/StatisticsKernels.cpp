@@ -139,7 +139,7 @@ template <Deviation kind> double getDeviation (const double* values, int length)
     return toDeviation<kind> (squares, length);
 }
 
-// The slope of a line, but 0 if it can be a rounding error, and NaN (not a number) if the square of the slope or of the mean is infinite.
+// The slope of a line, but 0 if it can be a rounding error, and NaN (not a number) if a value is missing: that makes the squares infinite.
 double zeroIfRoundingError (double slope, double mean, double lastValue)
 {
     const double largestRoundingError = 32 * DBL_EPSILON * std::abs (lastValue);
