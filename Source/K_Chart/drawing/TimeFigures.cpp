@@ -53,7 +53,7 @@ void addFibonacciLines (Figure& figure, float start, Distance previous, Distance
 }
 }
 
-// Where to begin repeating a line at equal distances: next to the start or, if the start is far outside the chart, at the last line before the chart.
+// Where to begin repeating a line at equal distances: next to the start, or at the last line before the chart, as thousands may lie outside it.
 static float findFirstRepetition (float start, float distance, const FigureChart& chart)
 {
     const float nearEdge = distance > 0 ? 0 : chart.width;

@@ -277,7 +277,7 @@ void CInsertFunctionComponent::resized()
 
     categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));
     area.setLeft (area.getX() - frameWidth);             // neighbouring frames share a line
-    helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - tableHeight)));
+    helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - tableHeight)));         // with its own frame
     auto table = area.reduced (frameWidth);
     header->setBounds (table.removeFromTop (headerHeight));
     functionList.setBounds (table);
