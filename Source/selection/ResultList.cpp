@@ -366,7 +366,7 @@ void CSelectStockResult::saveAsLastResult()
     writeOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text.toStdString());
 }
 
-// Return and F5 open the selected share. While the list shows no shares, they do nothing.
+// Return and F5 open the selected share. While the list shows no shares, nobody else gets these keys: the page would open some other share.
 bool CSelectStockResult::keyPressed (const juce::KeyPress& key)
 {
     const bool opensShare = key == juce::KeyPress (juce::KeyPress::returnKey) || key == juce::KeyPress (juce::KeyPress::F5Key);

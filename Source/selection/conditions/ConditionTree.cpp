@@ -139,7 +139,7 @@ bool CConditionStock::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Finds the entry that an item of the tree stands for. Returns null if it stands for none.
+// Finds the entry that an item stands for, as it was when the tree was made: another window may have removed it since. Null: the item is a group.
 const select_stock_combine_condition* CConditionStock::findEntry (const CTreeListItem& item) const
 {
     if (item.getLevel() != entryLevel)

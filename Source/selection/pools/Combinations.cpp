@@ -100,7 +100,7 @@ bool Selector_Group::hasConditions (const SelectStockChoices& others) const
            && conditions.includeST == others.includeST;
 }
 
-// The combinations that all pages share. They are loaded for the first page, and dropped with the last.
+// The combinations that all pages share, as there is only one subscription for a user. They are loaded for the first page, and dropped with the last.
 std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
 {
     static std::weak_ptr<SelectStockGroupMgr> combinationsInUse;
