@@ -181,7 +181,7 @@ void MultiStockComponent::showNeighbour (int step)
     updateOtherPanels();
 }
 
-// Selects one of the charts. If another chart has the keyboard, the selected one gets it.
+// Selects one of the charts. If another chart has the keyboard, the selected one gets it, so that keys like Insert and F5 act on its security.
 void MultiStockComponent::select (int index)
 {
     if (index == selectedCell)

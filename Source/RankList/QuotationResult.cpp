@@ -146,7 +146,7 @@ bool CQuotationViewWithResult::isNewOrderRequested() const
     return requestedOrder.sortField == chosenOrder.sortField && requestedOrder.descending == chosenOrder.descending;
 }
 
-// Asks the market data library to sort a block, which is a whole sector or market, in the order that the user has chosen.
+// Asks the market data library for the order that the user has chosen. As it only sorts whole sectors or markets, it sorts one of these.
 void CQuotationViewWithResult::requestNewOrder()
 {
     if (isNewOrderRequested())

@@ -109,7 +109,7 @@ bool CTopCountComponent::hasFailed() const
     return CQuotationViewBase::hasFailed() || haveFailed (highest) || haveFailed (lowest);
 }
 
-// Lists the shares with the highest and the lowest values in a column.
+// Lists the shares with the highest and the lowest values in a column. The direction doesn't count, as the highest always come first.
 void CTopCountComponent::sortByColumn (int columnId, bool)
 {
     const int field = getColumnFieldId (columnId);

@@ -496,7 +496,7 @@ void CloudGroups::requestAnswered (const std::string& json)
     sendChangesToServer();
 }
 
-// Remembers what the server has of a group after it has accepted a change.
+// Remembers what the server has of a group after it has accepted a change. Codes that another device has sent meanwhile stay.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
     const auto& newState = group.expectedOnServer;
@@ -505,7 +505,7 @@ void CloudGroups::changeAccepted (SyncedGroup& group)
         group.onServer.codes = newState.codes;
     const bool wasDeleted = ! newState.exists();
     if (wasDeleted && group.isServerStateUncertain)
-        mustReadListAgain = true;
+        mustReadListAgain = true;                        // Another device may have made the group again.
 }
 
 // Forgets the groups that neither this program nor the server has any longer.
