@@ -154,7 +154,8 @@ bool askToEndOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// Lets the user decide which copy of the program goes on, if one is running already. For the toolkit, another copy is always allowed.
+// Lets the user decide which copy of the program goes on, if one is running already.
+// The answer is always true, as the toolkit would also take another installation for a copy of this program.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();

@@ -36,7 +36,7 @@ public:
         resized();
     }
 
-    // Opens the dialog in front of all other windows, and makes sure that the user can type into it.
+    // Opens the dialog, ready for typing, in front of all other windows, even of web windows, which are always on top, too.
     void open()
     {
         closePopUps();
@@ -59,7 +59,7 @@ public:
         return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // Once all other dialogs have closed, this one stays open but isn't modal any more.
+    // Once all other dialogs have closed, this one stops being modal. Otherwise, each menu that closes would give it the keyboard.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);

@@ -213,7 +213,8 @@ const ComponentParams& BaseComponent::getComponentParams()
     return inner != nullptr ? inner->getComponentParams() : params;
 }
 
-// Shows or hides this panel, which stays hidden as long as it has no stock to show, and all panels inside.
+// Shows or hides this panel, which stays hidden as long as it has no stock to show, and then all panels inside.
+// These come last, as web pages load only where they can be seen.
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
     isShownByPage = shouldBeVisible;
