@@ -11,7 +11,7 @@ MinuteIndicatorBaseView::MinuteIndicatorBaseView (const BasicXCoordinate& time, 
     cachePaintedContent (*this);                         // a cross-hair that moves over the lines doesn't paint them anew
 }
 
-// Draws the grid and the frame, and over them what the indicator shows.
+// Draws what the indicator shows over the grid and the frame, as the bar of the last minute stands on the frame.
 void MinuteIndicatorBaseView::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::background));

@@ -265,7 +265,7 @@ void MinuteView::toggleBreakthrough()
     UsageRecords::getInstance()->recordStockOnShow ({ data.getCode(), data.getName() });
 }
 
-// Hides the marks of 分时冲关, which the usage records count as a page.
+// Hides the marks of 分时冲关. In the usage records, its page ends together with all other open pages.
 void MinuteView::turnOffBreakthrough()
 {
     wantsBreakthrough = false;
