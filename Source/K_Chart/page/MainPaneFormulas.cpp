@@ -73,7 +73,7 @@ CFormulaBlock& CK_MainBlock::addIndicator (const std::shared_ptr<CFormula>& form
     return indicator;
 }
 
-// Tells the user if an indicator over the candles doesn't suit the security or the period. This waits a moment, as another may be about to replace it.
+// Tells the user if an indicator over the candles doesn't suit the security or the period. It waits a moment: another may be about to replace it.
 void CK_MainBlock::explainUnsuitableIndicator()
 {
     callLater (*this, [this]
