@@ -58,7 +58,7 @@ FunctionRecord Function_Mgr::getFunction (const juce::String& code) const
 }
 
 // The indicators among the functions that the user was given as a gift. The charts list them first.
-std::vector<FunctionRecord> Function_Mgr::collectGifts() const
+std::vector<FunctionRecord> Function_Mgr::collectFunctions() const
 {
     std::vector<FunctionRecord> result;
     std::copy_if (functions.begin(), functions.end(), std::back_inserter (result),

@@ -35,7 +35,7 @@ public:
     FunctionRight checkPermission (const juce::String& code) const;              // usable for "0" and "qzp..."
     FunctionRecord getFunction (const juce::String& code) const;                 // an empty record when absent
     std::vector<FunctionRecord> getFunctions() const { return functions; }       // in the server's order
-    std::vector<FunctionRecord> collectGifts() const;                            // the indicators among those given as a gift
+    std::vector<FunctionRecord> collectFunctions() const;                        // the indicators among those given as a gift
 
     void requestPermission();                            // the old list stays until the answer, and after a failed one
     void reloadRights();                                 // another user: empties the list, then asks

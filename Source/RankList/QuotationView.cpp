@@ -19,14 +19,14 @@ std::string toStd (const juce::String& text) { return text.toStdString(); }
 
 // Makes a table of live quotes, which is empty until the page says what it lists.
 CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
-    : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), captionStrip (juce::String()), failureNotice (getFailureText())
+    : BaseComponent (context), model (std::make_shared<ns_quote::CQuotationData>()), label (juce::String()), failureNotice (getFailureText())
 {
     model->listener = this;
     model->setActive (isVisible());
     table.getView().rowOfCode = [this] (const juce::String& code) { return model->rowOfCode (toStd (code)); };
     cells.codeColourHook = [this] (const juce::String& code, juce::Colour& colour) { letPageChangeColour (code, colour); };   // which may be set later
     addAndMakeVisible (table);
-    addChildComponent (captionStrip);
+    addChildComponent (label);
     addChildComponent (failureNotice);
     cells.loadColours (*this);
     watchListChanges = getWatchLists().changed.subscribe ([this] (auto...) { updateVisibleRows(); });   // Shares in watch lists have another colour.
@@ -53,7 +53,7 @@ void CQuotationViewBase::applyListSettings (const juce::var& settings)
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
-    rowToSelectLater = selectsFirstRow ? 0 : noRow;
+    selectedRow = selectsFirstRow ? 0 : noRow;
     table.getView().freezeColumns (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
 }
@@ -78,8 +78,8 @@ void CQuotationViewBase::applyCaption (const juce::var& settings)
 
 void CQuotationViewBase::setCaption (const juce::String& text)
 {
-    captionStrip.setText (text);
-    captionStrip.setVisible (true);
+    label.setText (text);
+    label.setVisible (true);
     resized();
 }
 
@@ -254,7 +254,7 @@ void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowTo
 {
     selectedCode = codeToSelect;
     allSelectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
-    rowToSelectLater = rowToSelect;
+    selectedRow = rowToSelect;
     mustScrollToSelection = codeToSelect.isNotEmpty();
     table.getView().restoreSelection ({}, noRow);
     table.getView().scrollToRow (0);
@@ -302,7 +302,7 @@ void CQuotationViewBase::fillRow (int row)
         const auto& code = security->code;
         content.code = juce::String (code);
         for (const auto& column : table.getView().getColumnLayout().getAll())
-            content.cells.push_back (showsStars ? cells.createStars (code, column.record.key, row) : createCell (code, column.record.key, row));
+            content.cells.push_back (masked ? cells.createStars (code, column.record.key, row) : createCell (code, column.record.key, row));
     }
     table.store (std::move (content));
 }
@@ -351,7 +351,7 @@ void CQuotationViewBase::deselect()
 {
     selectedCode = {};
     allSelectedCodes.clear();
-    rowToSelectLater = noRow;
+    selectedRow = noRow;
     table.getView().restoreSelection ({}, noRow);
 }
 
@@ -402,10 +402,10 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
 // Selects the first row, or the row that the user clicked before its security had loaded.
 void CQuotationViewBase::selectFirstOrClickedRow()
 {
-    if (! hasLoaded (rowToSelectLater))
+    if (! hasLoaded (selectedRow))
         return;
     const bool wasClickedByUser = ! table.getSelectedRows().isEmpty();
-    selectRowWithoutScrolling (rowToSelectLater);
+    selectRowWithoutScrolling (selectedRow);
     isSelectedByUser = wasClickedByUser;
 }
 
@@ -449,7 +449,7 @@ void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    rowToSelectLater = code.isEmpty() ? row : noRow;
+    selectedRow = code.isEmpty() ? row : noRow;
     mustScrollToSelection = false;
     isSelectedByUser = true;
 }
@@ -494,7 +494,7 @@ juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
     return quote != nullptr ? juce::String (quote->dyna.leadingStock) : juce::String();
 }
 
-juce::String CQuotationViewBase::getStockCode() const { return showsStars ? juce::String (DefaultStockCode) : getSelectedCodes()[0]; }
+juce::String CQuotationViewBase::getStockCode() const { return masked ? juce::String (DefaultStockCode) : getSelectedCodes()[0]; }
 
 juce::String CQuotationViewBase::getStockName() const
 {
@@ -518,7 +518,7 @@ void CQuotationViewBase::cellClicked (int, int)
 }
 
 // The security that the user can open by a click on this cell. Empty: stars hide the securities, or the one in this row hasn't arrived yet.
-juce::String CQuotationViewBase::getCodeToOpen (int row, int columnId) const { return showsStars ? juce::String() : getCellCode (row, columnId); }
+juce::String CQuotationViewBase::getCodeToOpen (int row, int columnId) const { return masked ? juce::String() : getCellCode (row, columnId); }
 
 // Opens the security on which the user has double-clicked. For some columns, the page around this list opens something else.
 void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
@@ -579,7 +579,7 @@ juce::String CQuotationViewBase::findShareToOpen() const
 bool CQuotationViewBase::willSelectShare() const
 {
     const bool hasRows = model->getNumRows() > 0;
-    return hasRows ? rowToSelectLater != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+    return hasRows ? selectedRow != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
 }
 
 bool CQuotationViewBase::selectPreviousTab() { return tabBar != nullptr && tabBar->selectPreviousTab(); }
@@ -600,7 +600,7 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
         return table.keyPressed (key) || selectPreviousTab();
     if (! isForSelectedShare (key))
         return table.keyPressed (key);
-    if (showsStars)
+    if (masked)
         return true;                                     // Stars hide which share is selected.
     if (code == juce::KeyPress::returnKey)
         return table.keyPressed (key) || openSelected();
@@ -671,14 +671,14 @@ void CQuotationViewBase::resized()
     auto area = placeTabBarAndGetRest();
     if (tabBar != nullptr)
         area.removeFromTop (gap);
-    if (captionStrip.isVisible() && labelPosition == labelBelowTable)
+    if (label.isVisible() && labelPosition == labelBelowTable)
     {
-        captionStrip.setBounds (area.removeFromBottom (labelHeight));
+        label.setBounds (area.removeFromBottom (labelHeight));
         area.removeFromBottom (gap);
     }
-    else if (captionStrip.isVisible())
+    else if (label.isVisible())
     {
-        captionStrip.setBounds (area.removeFromTop (labelHeight));
+        label.setBounds (area.removeFromTop (labelHeight));
         area.removeFromTop (gap);
     }
     if (riskNotice != nullptr && riskNotice->isVisible())

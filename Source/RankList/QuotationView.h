@@ -64,7 +64,7 @@ public:
     virtual bool isMyStockView() const { return false; }
     virtual GroupName getMyStockGroup() const { return GroupName(); }
 
-    bool showsStars = false;                                                     // in place of securities and values
+    bool masked = false;                                                         // shows stars in place of securities and values
     std::function<bool (const juce::String& code, const juce::String& columnKey)> doubleClickHook;     // true: done
     std::function<void (const juce::String& code, juce::Colour& colour)> codeColourHook;               // code and name cells
     std::function<void (const juce::String& code, const juce::String& blockId)> rowSelectedHook;       // in place of the command stockChosen
@@ -126,7 +126,7 @@ protected:
     void selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection);
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
-    void showInitialList() { showBlockAsUserLeftIt (juce::String (model->getRequest().blockId), rowToSelectLater); } // or of the last visit
+    void showInitialList() { showBlockAsUserLeftIt (juce::String (model->getRequest().blockId), selectedRow); }      // or of the last visit
     void showBlockAsUserLeftIt (const juce::String& block, int rowIfNoneWasSelected = 0);
     void selectTabOfList();
     void setNextOrder (int field, bool descending);
@@ -139,7 +139,7 @@ protected:
     juce::StringArray allSelectedCodes;
     juce::String shiftAnchorCode;                                                // where a choice with Shift begins
     bool mustScrollToSelection = false;
-    int  rowToSelectLater = 0;                                                   // is selected when the list has loaded, if there is no selectedCode
+    int  selectedRow = 0;                                                        // is selected when the list has loaded, if there is no selectedCode
     int  tableType = 0;
     int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
     int  gap = 1;                                                                // between the table and its label or tabs
@@ -197,7 +197,7 @@ private:
     CallbackHandle watchListChanges;
     GroupMenus groupMenus;                                                       // of the last row menu
 
-    CTextLabel captionStrip, failureNotice;
+    CTextLabel label, failureNotice;
     enum : int { labelAboveTable = 1, labelBelowTable = 2 };
     int labelPosition = labelAboveTable, labelHeight = 20;
 };

@@ -44,7 +44,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr)
         tabBar->selectTabByName (sector);
     const auto formerSelection = takePlaceToRestore (sector).code;
-    setBlock (sector, formerSelection, rowToSelectLater);
+    setBlock (sector, formerSelection, selectedRow);
 }
 
 // Lists the highest and lowest members of another sector.

@@ -199,8 +199,8 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
 static ComponentParams readParams (const stMenuItem& entry)
 {
     ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };
-    if (entry.activityNumber > 0)
-        params.extend = makeObject ({ { "eventId", Activities::getInstance()->getEventId (entry.activityNumber) } });
+    if (entry.eventLevel > 0)
+        params.extend = makeObject ({ { "eventId", Activities::getInstance()->getEventId (entry.eventLevel) } });
     return params;
 }
 

@@ -18,7 +18,7 @@ MenuItems readMenuItems (const juce::var& array)
                            .page_stock = readText (value, "page_stock"),
                            .extend = readText (value, "extend"),
                            .important = readInt (value, "important"),
-                           .activityNumber = readInt (value, "eventLevel"),
+                           .eventLevel = readInt (value, "eventLevel"),
                            .visible = readBool (value, "visible"),
                            .children = readMenuItems (value["child"]) });
     }

@@ -10,7 +10,7 @@
 struct stMenuItem                                        // texts and numbers as in the menu files
 {
     juce::String funcid { "0" }, menu_name {}, menu_shortcut {}, pic_name {}, page_name {}, page_block {}, page_stock {}, extend {};
-    int  id = -1, important = 0, activityNumber = 0;     // id: by position in the menu, -1 an empty entry
+    int  id = -1, important = 0, eventLevel = 0;         // id: by position in the menu, -1 an empty entry
     bool visible = true, gifted = false;
     std::vector<stMenuItem> children {};
 

@@ -56,7 +56,7 @@ bool isVisibleAtLevel (const stNavigationPage& entry, int level) { return (entry
 stMenuItem makeEntry (const stNavigationPage& entry, int level)
 {
     return { .funcid = entry.id, .menu_name = entry.title, .page_name = entry.page, .extend = entry.address,
-             .important = entry.highlightedLevels, .activityNumber = entry.activity, .visible = isVisibleAtLevel (entry, level) };
+             .important = entry.highlightedLevels, .eventLevel = entry.activity, .visible = isVisibleAtLevel (entry, level) };
 }
 
 // Builds the navigation with which users of this account level begin. In the table, each group stands before its entries.

@@ -270,7 +270,7 @@ void Web_Component::setStockCode (const juce::String& code)
     params.code = code;
     showPage();
     if (isMainModule)
-        stockChosen (code);
+        setStockLinkage (code);
 }
 
 juce::String Web_Component::getStockName() const { return findName (params.code); }
@@ -363,7 +363,7 @@ void Web_Component::resized()
 }
 
 // The user has chosen a share in the web page. Unless the page is a list, other panels show this share, too.
-void Web_Component::stockChosen (const juce::String& code)
+void Web_Component::setStockLinkage (const juce::String& code)
 {
     if (isList())
     {
@@ -400,7 +400,7 @@ bool Web_Component::showInChartBeside (StockView chart, const juce::String& code
 {
     if (code.isEmpty() || findParentComponentOfClass<AnalysisComponent>() == nullptr)
         return false;
-    stockChosen (code);
+    setStockLinkage (code);
     openStockDetail (chart, code);
     return true;
 }

@@ -33,7 +33,7 @@ public:
     void resized() override;
 
     // Requests of the page
-    void stockChosen (const juce::String& code) override;
+    void setStockLinkage (const juce::String& code) override;
     void toKPage (const juce::String& code, const juce::StringArray& codes) override;
     void toTimePage (const juce::String& code, const juce::StringArray& codes) override;
     void setBrowserTitle (const juce::String& title) override;

@@ -141,7 +141,7 @@ constexpr Action actions[] =
 {
     { "addMyStockGroup",        1, [] (auto&, const auto& r) { changeWatchList (getWatchLists().addStocks, r.list (0)); } },
     { "deleteMyStockGroup",     1, [] (auto&, const auto& r) { changeWatchList (getWatchLists().removeStocks, r.list (0)); } },
-    { "setStockLinkage",        1, [] (auto& page, const auto& r) { page.stockChosen (r[0]); } },
+    { "setStockLinkage",        1, [] (auto& page, const auto& r) { page.setStockLinkage (r[0]); } },
     { "updatePersonalInfo",     2, [] (auto&, const auto& r) { updatePersonalInfo (r[0], r[1], r[2]); }, true },
     { "updateUserLevel",        4, [] (auto&, const auto& r) { updateUserLevel (r[0], r[3]); }, true },
     { "toTimePage",             1, [] (auto& page, const auto& r) { page.toTimePage (r[0], { r[0] }); } },

@@ -35,7 +35,7 @@ public:
     // Requests that windows answer in their own way
     virtual void toTimePage (const juce::String& code, const juce::StringArray& codes);
     virtual void toKPage (const juce::String& code, const juce::StringArray& codes);
-    virtual void stockChosen (const juce::String& /*code*/) {}
+    virtual void setStockLinkage (const juce::String& /*code*/) {}
     virtual void toUserCenter (const juce::String& path);
     virtual void toGrowthClass (const juce::String& path);
     virtual void toExpertAnalysis (const juce::String& path);

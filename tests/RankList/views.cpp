@@ -557,7 +557,7 @@ TEST_F (Views, AMenuMeansTheRowsThatItWasOpenedFor)
 TEST_F (Views, ValuesOfMaskedListsStayHidden)
 {
     auto list = makePanel<CQuotationViewBase> (R"({"QuotationViewType":2})");
-    list->showsStars = true;
+    list->masked = true;
     list->showRows ({ { "SZ000001", {} } });
     ASSERT_TRUE (waitUntil ([&] { return textAt (*list, 0, "ZhangFu%").isNotEmpty(); }));
     EXPECT_EQ (textAt (*list, 0, "MingCheng"), "****");

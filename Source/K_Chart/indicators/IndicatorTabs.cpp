@@ -74,7 +74,7 @@ juce::StringArray keepThoseOfAccount (juce::StringArray names)
 // Adds the indicators or groups that the user got as a gift, if they are of the wanted type.
 juce::StringArray addGifts (juce::StringArray names, bool (*isOfWantedType) (const std::string& name))
 {
-    for (const auto& gift : Function_Mgr::getInstance()->collectGifts())
+    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())
         if (isOfWantedType (gift.name.toStdString()))
             names.addIfNotAlreadyThere (gift.name, /*ignoreCase*/ true);
     return names;

@@ -37,7 +37,7 @@ juce::StringArray getUsualChoicesOverCandles()
 juce::StringArray getChoicesOverCandles()
 {
     auto names = getUsualChoicesOverCandles();
-    for (const auto& gift : Function_Mgr::getInstance()->collectGifts())
+    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())
     {
         const auto formula = findFormula (gift.name);
         if (formula != nullptr && formula->onMainChart && ! names.contains (gift.name))

@@ -247,7 +247,7 @@ void BaseComponent::applyLayoutParams (const juce::var& settings)
 
     readSourceList (settings);
     isMainModule = settings["mainModule"];
-    keepsStateOfPage = settings.hasProperty ("initModule");
+    isInitModule = settings.hasProperty ("initModule");
     archiveName = settings["ArchiveName"].toString();
 
     if (const auto& description = settings["TabBar"]; description.isObject())

@@ -78,7 +78,7 @@ public:
     ComponentParams params;
     juce::String archiveName;                                                    // "ArchiveName"
     bool isMainModule = false;                                                   // stands for its page
-    bool keepsStateOfPage = false;                                               // its state is the page's
+    bool isInitModule = false;                                                   // its state is the page's
     std::unique_ptr<CTabBarComponent> tabBar;                                    // null without a tab bar in the settings
     Listener* container = nullptr;                                // set by whoever holds the panel
     std::function<juce::var()> callback;                                         // read by getStateToRestore

@@ -115,7 +115,7 @@ bool getsKeys (const BaseComponent& panel) { return panel.findParentBaseContent(
 bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->findInnermostMainPanel().getPageState().isObject(); }
 }
 
-BaseContent* BaseContent::partWithKeyboard = nullptr;
+BaseContent* BaseContent::keyboardContainer = nullptr;
 
 // openSource names the menu entries that have led the user here. The last of them is the title of the page, until setGroupName changes it.
 BaseContent::BaseContent (const juce::StringArray& openSource) : RecordedPageView (openSource), groupName (openSource[openSource.size() - 1])
@@ -128,8 +128,8 @@ BaseContent::BaseContent (const juce::StringArray& openSource) : RecordedPageVie
 BaseContent::~BaseContent()
 {
     giveAwayKeyboardFocus();                             // Otherwise the toolkit would offer the keyboard to panels that are half destroyed.
-    if (partWithKeyboard == this)
-        partWithKeyboard = nullptr;
+    if (keyboardContainer == this)
+        keyboardContainer = nullptr;
 }
 
 // Reads how two parts divide the room of a page: one of them has a fixed size, or else the first one gets a share of the room.
@@ -137,9 +137,9 @@ void BaseContent::readDivision (const juce::var& layout)
 {
     constexpr int oneAboveTheOther = 1;
     isStacked = static_cast<int> (layout["RESIZEBAR"]) == oneAboveTheOther;
-    partWithFixedSize = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));
-    widthShareOfFirst = readShare (layout, "WIDTHPERCENT");
-    heightShareOfFirst = readShare (layout, "HIGHTPERCENT");
+    sizedPart = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));
+    widthPercent = readShare (layout, "WIDTHPERCENT");
+    heightPercent = readShare (layout, "HIGHTPERCENT");
 }
 
 // Builds a page, or a part of it, as the page file describes it: divided into two parts, or with a single panel.
@@ -322,18 +322,18 @@ void BaseContent::setFolded (bool shouldBeFolded)
 // Takes the keyboard from a part that is folded away, if it was there.
 void BaseContent::takeKeyboardFrom (const BaseContent& foldedPart)
 {
-    const bool wasThere = partWithKeyboard == &foldedPart || foldedPart.isParentOf (partWithKeyboard);
+    const bool wasThere = keyboardContainer == &foldedPart || foldedPart.isParentOf (keyboardContainer);
     if (! wasThere)
         return;
-    formerPartWithKeyboard = partWithKeyboard;
+    formerKeyboardContainer = keyboardContainer;
     takeKeyboard();
 }
 
 // Gives the keyboard back to the part from which it was taken, unless the user has moved it elsewhere.
 void BaseContent::returnKeyboard()
 {
-    if (partWithKeyboard == this && formerPartWithKeyboard != nullptr)
-        formerPartWithKeyboard->takeKeyboard();
+    if (keyboardContainer == this && formerKeyboardContainer != nullptr)
+        formerKeyboardContainer->takeKeyboard();
 }
 
 BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
@@ -366,7 +366,7 @@ static bool isUserTypingText()
 // Makes this the part of the page that gets the user's keys. While he types a text, the cursor stays there.
 void BaseContent::takeKeyboard()
 {
-    partWithKeyboard = this;
+    keyboardContainer = this;
     if (! isShowing() || hasKeyboardFocus (true) || isUserTypingText())
         return;
     juce::Component* receiver = this;
@@ -413,7 +413,7 @@ void BaseContent::forEachPanel (const std::function<void (BaseComponent&)>& visi
 BaseComponent* BaseContent::findActiveComponent() const { return findPanel ([] (auto& candidate) { return candidate.isMainModule; }); }
 
 // The panel whose state is kept as that of the page, where the page file names another than the main one.
-BaseComponent* BaseContent::findActiveComponentEx() const { return findPanel ([] (auto& candidate) { return candidate.keepsStateOfPage; }); }
+BaseComponent* BaseContent::findActiveComponentEx() const { return findPanel ([] (auto& candidate) { return candidate.isInitModule; }); }
 
 // What the page needs to look the same when the user comes back to it.
 juce::var BaseContent::getPageState() const
@@ -590,11 +590,11 @@ int BaseContent::getLeftWidth (int wholeWidth) const
         return 0;
     if (! secondContent->isVisible())
         return foldButton != nullptr ? wholeWidth - foldButtonWidth : wholeWidth;
-    if (partWithFixedSize == Part::first)
+    if (sizedPart == Part::first)
         return firstContent->fixedWidth;
-    if (partWithFixedSize == Part::second)
+    if (sizedPart == Part::second)
         return wholeWidth - secondContent->fixedWidth;
-    return static_cast<int> (static_cast<float> (wholeWidth) * widthShareOfFirst);
+    return static_cast<int> (static_cast<float> (wholeWidth) * widthPercent);
 }
 
 // The line between the parts has room for the fold button, which must cover nothing of them.
@@ -614,9 +614,9 @@ void BaseContent::layOutStacked (juce::Rectangle<int> area)
     const bool isOneHidden = ! firstContent->isVisible() || ! secondContent->isVisible();
     if (isOneHidden && foldButton == nullptr)
         (firstContent->isVisible() ? firstContent : secondContent)->setBounds (area);
-    else if (partWithFixedSize == Part::none)
+    else if (sizedPart == Part::none)
         divideHeight (area);
-    else if (partWithFixedSize == Part::first)
+    else if (sizedPart == Part::first)
         stackBelowFixedPart (area);
     else
         stackAboveFixedPart (area);
@@ -643,7 +643,7 @@ int BaseContent::getUpperHeight (int wholeHeight) const
         return *minimized;
     if (const auto minimized = secondContent->getMinimizedHeight())
         return wholeHeight - *minimized;
-    return static_cast<int> (static_cast<float> (wholeHeight) * heightShareOfFirst);
+    return static_cast<int> (static_cast<float> (wholeHeight) * heightPercent);
 }
 
 // The upper part has a fixed height, or that of its tab bar while the user has minimised it. The lower one gets the rest.
