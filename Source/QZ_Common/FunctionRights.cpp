@@ -80,6 +80,7 @@ void Function_Mgr::requestPermission()
 }
 
 // Takes the user's rights from the server's answer. New rights can come with a new level of his account, which is then asked for.
+// Everybody has some rights, even a visitor, so an empty list is a failure.
 void Function_Mgr::readRights (const juce::var& answer)
 {
     const auto entries = readElements (readNested (answer, "data"));

@@ -15,7 +15,7 @@ constexpr float axisFont = 16.0f, nameFont = 20.0f;
 
 bool isZero (double value) { return std::abs (value) <= std::numeric_limits<double>::epsilon(); }
 
-// How many values are written under the horizontal axis besides the highest. The closer the lowest is to the highest, the fewer.
+// How many values are written under the horizontal axis besides the highest. They have two decimals, so few of them differ if all are close.
 int countTicksBelowHighest (double highestMinusLowest)
 {
     for (const auto& [limit, count] : { std::pair (0.0001, 0), std::pair (0.002, 1), std::pair (0.004, 2), std::pair (0.01, 3) })

@@ -355,7 +355,7 @@ void CCefBrowser::reload()
         show (pageCommand);
 }
 
-// Starts the program that shows web pages, unless it is running, and tells it how far down the next page is to be scrolled.
+// Sets how far down the next page is scrolled when it opens. The program that shows it has to know this before it loads the page, so it starts here.
 void CCefBrowser::setScrollPositionOfNextPage (int pixels)
 {
     scrollPosition = pixels;

@@ -56,7 +56,7 @@ juce::String agreementHtml()
 
 JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 
-// Makes the window in which notices slide into the screen and out again.
+// Makes the window in which notices slide in and out. It is opened anew, because the base class has opened it without the style of a notice.
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
     addToDesktop();

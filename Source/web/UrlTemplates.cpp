@@ -65,7 +65,7 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
     auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : noStock);
     url = url.replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
     if (isOwnServer (url))
-        return needsSignIn (url) ? juce::String() : addSkinIfMissing (removePlaceholders (fillInProgramEdition (fillInUser (url))));
+        return needsSignIn (address) ? juce::String() : addSkinIfMissing (removePlaceholders (fillInProgramEdition (fillInUser (url))));
     if (isLocalFile (url))
         url = fillInProgramEdition (url);
     return removePlaceholders (url);

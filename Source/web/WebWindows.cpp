@@ -69,8 +69,8 @@ void WebWindow::makeBrowser()
         view.setBrowser (browser.get());
         marketData.browser = browser.get();
     }
-    browser->launchHost();
-    sendUserData (*browser);
+    if (browser->launchHost())
+        sendUserData (*browser);
 }
 
 // Opens the window with a page, in front of others. A page that is only for signed-in users has no address for others, and nothing happens.
@@ -174,7 +174,7 @@ void WebWindow::focusGained (FocusChangeType)
     browser->grabKeyboardFocus();
 }
 
-// Lets the user type into the page. The window manager may not allow this at once, so it is tried several times.
+// Lets the user type into the page. The window manager may take seconds to allow this, so it is tried several times.
 static void giveKeyboardToPage (juce::Component& page)
 {
     for (const int milliseconds : { 100, 300, 1000, 3000 })
