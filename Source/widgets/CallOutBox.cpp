@@ -227,7 +227,7 @@ void CFixDockCallOutBox::inputAttemptWhenModal()
         close();
 }
 
-// Closes the box after a click on the button that opened it, once the mouse is released. A double click leaves the box open.
+// Closes the box when the user releases the mouse button, or the same click would open it again. A double click leaves it open.
 void CFixDockCallOutBox::closeAfterClickOnButton()
 {
     const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
@@ -236,6 +236,7 @@ void CFixDockCallOutBox::closeAfterClickOnButton()
 }
 
 // Closes the box when the mouse is released after a click that shall close it, or when the user turns from the box to another program.
+// Without a window manager, no program is ever in front, and the box never gets the keyboard: it stays open then.
 void CFixDockCallOutBox::timerCallback()
 {
     if (closesOnMouseRelease && ! isMouseButtonDownAnywhere())

@@ -53,7 +53,7 @@ private:
     std::unique_ptr<juce::Component> content;
     CallOut options;
     juce::Path outline;
-    bool hadKeyboard = false, closesOnMouseRelease = false;      // without a window manager, the box never gets the keyboard
+    bool hadKeyboard = false, closesOnMouseRelease = false;
     int keyboardTicksLeft = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)

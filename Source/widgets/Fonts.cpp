@@ -60,7 +60,7 @@ char* findTableName (juce::MemoryBlock& fontFile, std::string_view wantedName)
         const std::string_view name (bytes + entry, nameSize);
         if (name == wantedName)
             return bytes + entry;
-        if (name > wantedName)
+        if (name.front() > wantedName.front())
             return nullptr;
     }
     return nullptr;

@@ -41,7 +41,7 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
     g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-// Moves a new menu that lies under the mouse aside, and a submenu away from the menu at its right.
+// Moves a new menu aside: letting go of the mouse would choose the entry under it, and the toolkit closes a submenu that touches its menu.
 juce::Rectangle<int> moveAwayFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
     const bool isUnderMouse = menu.expanded (1, 0).contains (mouse);

@@ -165,12 +165,11 @@ public:
     {
         if (! transform.isOnlyTranslation() || ! canWriteTextsIntoPicture())
             return fillGlyphOutline (glyph, transform);
-        const auto toPixels = transform.followedBy (state().toPixels);
         const auto& shape = getShapesOfCharacters().get (glyph);
         if (isEmojiOrSpace (shape))
-            GlyphRenderer::drawGlyph (glyph, toPixels);
+            GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels));
         else
-            writeShape (shape, getOrigin (toPixels));
+            writeShape (shape, getOrigin (transform).transformedBy (state().toPixels));
     }
     static bool isEmojiOrSpace (const GlyphShapes::Shape& shape) { return shape.levels.empty(); }
 

@@ -111,7 +111,7 @@ void TableColumns::layOut (int availableWidth, int numFrozen, int scrollPosition
     }
 }
 
-// The part of a column that is in sight. It is empty for a column of numbers of which less than half is in sight.
+// The part of a column that is in sight. Less than half of a number isn't shown, as it would look like another number.
 juce::Range<int> TableColumns::getReadablePart (const Place& place) const
 {
     const int leftEdge = place.frozen ? 0 : frozenWidth;
