@@ -51,7 +51,7 @@ std::shared_ptr<CFormula> CTrader::clone() const { return copyWithoutKey (*this)
 std::shared_ptr<CFormula> CIndicator::clone() const
 {
     auto copy = copyWithoutKey (*this);
-    copy->byteInFile = 0;
+    copy->indicatorByte = 0;
     return copy;
 }
 

@@ -139,7 +139,7 @@ public:
     std::vector<float> refLineValues;                 // horizontal lines of the pane
 
 private:
-    uint8_t byteInFile = 0;
+    uint8_t indicatorByte = 0;
 };
 
 class CSelector : public CFormula

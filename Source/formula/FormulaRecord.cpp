@@ -276,7 +276,7 @@ void CFormula::load (ArchiveReader& archive)
     changed = false;
 }
 
-// Writes an indicator as the formula files hold it. byteInFile has no meaning for this program: it is written as it was read.
+// Writes an indicator as the formula files hold it. indicatorByte has no meaning for this program: it is written as it was read.
 void CIndicator::save (ArchiveWriter& archive) const
 {
     CFormula::save (archive);
@@ -285,10 +285,10 @@ void CIndicator::save (ArchiveWriter& archive) const
     archive.write (static_cast<int32_t> (refLineValues.size()));
     for (const float value : refLineValues)
         archive.write (value);
-    archive.write (byteInFile);
+    archive.write (indicatorByte);
 }
 
-// Reads an indicator from a formula file. byteInFile has no meaning for this program: it is kept to be written back.
+// Reads an indicator from a formula file. indicatorByte has no meaning for this program: it is kept to be written back.
 void CIndicator::load (ArchiveReader& archive)
 {
     CFormula::load (archive);
@@ -297,7 +297,7 @@ void CIndicator::load (ArchiveReader& archive)
     refLineValues.resize (archive.readCount (sizeof (float)));
     for (float& value : refLineValues)
         value = archive.read<float>();
-    byteInFile = archive.read<uint8_t>();
+    indicatorByte = archive.read<uint8_t>();
 }
 
 // Writes a trading system as the formula files hold it. stopSet has no meaning for this program: it is written as it was read.

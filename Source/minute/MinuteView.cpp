@@ -265,7 +265,7 @@ void MinuteView::securityChanged()
 {
     showCrossHair (false);
     legend.setTitle (data.getName());
-    showVolumeOrAmount();
+    matchVolumeIndicator();
     showIndexTab();
     if (params.code != data.getCode())
         otherSecurityChosen();
@@ -318,7 +318,7 @@ void MinuteView::refreshChart()
 }
 
 // Indices have no volume, but an amount. So the upper indicator pane shows the amount of an index, and the volume of other securities.
-void MinuteView::showVolumeOrAmount()
+void MinuteView::matchVolumeIndicator()
 {
     if (subPanes.empty())
         return;
@@ -468,7 +468,7 @@ void MinuteView::onLoginChanged()
     if (! isSmallChart)
     {
         restoreArchive (pageSettings);
-        showVolumeOrAmount();
+        matchVolumeIndicator();
     }
     refreshRights();
     refreshMyStockButton();

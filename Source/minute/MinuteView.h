@@ -81,7 +81,7 @@ private:
     void otherSecurityChosen();
     void recordVisit();
     void showIndexTab();
-    void showVolumeOrAmount();                                                   // an index has no volume to show, but an amount
+    void matchVolumeIndicator();                                                 // an index has no volume to show, but an amount
     void refreshMyStockButton();
     void refreshRights();
     bool turnOnBreakthrough();

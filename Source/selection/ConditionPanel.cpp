@@ -90,13 +90,13 @@ void CSelectStockCondition::createOverlayRow (bool singleChoice, const std::vect
     addAndMakeVisible (*overlayRow);
 }
 
-void CSelectStockCondition::createRiskySharesRow()
+void CSelectStockCondition::createSTRow()
 {
     includeSTRow = std::make_unique<STCondition_Component>();
     addAndMakeVisible (*includeSTRow);
 }
 
-void CSelectStockCondition::createHiddenSaveButton()
+void CSelectStockCondition::createSaveButton()
 {
     saveLink = std::make_unique<CHvButton> ("保存组合"_s);
     saveLink->setFont (makeYaHeiFont (20.0f));

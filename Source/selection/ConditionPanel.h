@@ -25,8 +25,8 @@ public:
     void createRangeRow();                                                                       // 选股范围
     void createConditionRow (bool singleChoice);                                                 // 特色指标
     void createOverlayRow (bool singleChoice, const std::vector<ChoiceItem>& items = getDefaultOverlays());        // 叠加条件
-    void createRiskySharesRow();
-    void createHiddenSaveButton();
+    void createSTRow();
+    void createSaveButton();                                                                     // hidden at first
     void setOverlayPerLine() { overlayRow->maxPerLine = 6; }
     void setToggleCellWidth (int width) { toggleCellWidth = width; }                             // before the rows are made
 

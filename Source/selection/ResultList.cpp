@@ -185,7 +185,7 @@ std::unique_ptr<BaseComponent> CSelectStockResult::makeTable (const PanelContext
 }
 
 // Covers the list with a spinner until new shares arrive.
-void CSelectStockResult::showLoading()
+void CSelectStockResult::refreshList()
 {
     saveAsLastResult();
     const bool showsOldSharesIfSearchFails = kind == ListKind::conditions;
@@ -268,7 +268,7 @@ void CSelectStockResult::selectionStarted (bool isPageReopened)
 {
     if (! isPageReopened)
         takeKeyboard();
-    showLoading();
+    refreshList();
     isListYetToBeRestored = isPageReopened && getStateToRestore()["List"].isObject();
 }
 

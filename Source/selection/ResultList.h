@@ -16,7 +16,7 @@ public:
     explicit CSelectStockResult (const PanelContext& context, ListKind kind = ListKind::conditions);
     ~CSelectStockResult() override;
 
-    void showLoading();                                  // a selection has started: its shares are then shown from the top
+    void refreshList();                                  // a selection has started: its shares are then shown from the top
     void showStocks (const std::vector<std::string>& codes, bool fromTop = false);
     void showFailure();
     void clearResults();

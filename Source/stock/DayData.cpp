@@ -97,7 +97,7 @@ void DayData::setCode (const juce::String& code)
         previousClose = 0;
     }
     security = getInfo (code);
-    subscribeUnlessDone (security.code);
+    subscribe (security.code);
 }
 
 void DayData::tellListener()
@@ -107,7 +107,7 @@ void DayData::tellListener()
 }
 
 // Asks the exchange for the security's trades, unless they come already.
-void CTick_Data::subscribeUnlessDone (const std::string& code)
+void CTick_Data::subscribe (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<ITick>> (code, [this] (const auto& message) { arrived (message); });
@@ -154,7 +154,7 @@ void CTick_Data::replacePeriod (const std::vector<v1::Tick>& newTrades)
 }
 
 // Asks the exchange for the volume traded at each price, unless it comes already.
-void CTickGraph_Data::subscribeUnlessDone (const std::string& code)
+void CTickGraph_Data::subscribe (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<IPriVol>> (code, [this] (const auto& message) { arrived (message); });
@@ -163,7 +163,7 @@ void CTickGraph_Data::subscribeUnlessDone (const std::string& code)
 void CTickGraph_Data::clear()
 {
     levels.clear();
-    dayVolume = largestVolumeSoFar = 0;
+    dayVolume = maxVolume = 0;
     shownRows.clear();
 }
 
@@ -228,6 +228,6 @@ void CTickGraph_Data::updateTotals()
     for (const auto& level : levels)
     {
         dayVolume += level.total;
-        largestVolumeSoFar = std::max (largestVolumeSoFar, level.total);
+        maxVolume = std::max (maxVolume, level.total);
     }
 }

@@ -56,7 +56,7 @@ public:
     Listener* listener = nullptr;
 
 protected:
-    virtual void subscribeUnlessDone (const std::string& code) = 0;
+    virtual void subscribe (const std::string& code) = 0;
     virtual void unsubscribe() = 0;
     virtual void clear() = 0;                                    // the records and shownRows
     void tellListener();
@@ -76,7 +76,7 @@ public:
     void mergeTicks (const std::vector<v1::Tick>& batch);
 
 private:
-    void subscribeUnlessDone (const std::string& code) override;
+    void subscribe (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
     void clear() override;
     void arrived (const norvek::Ticks& message);
@@ -99,12 +99,12 @@ class CTickGraph_Data : public DayData
 public:
     const std::vector<PriceLevel>& getLevels() const { return levels; }
     double  getPercentOfDay (const PriceLevel& level) const;
-    int64_t getMaxVolume() const { return largestVolumeSoFar; }        // of any price, today
+    int64_t getMaxVolume() const { return maxVolume; }                 // of any price, today
 
     void setPriceVolume (const std::vector<v1::stPriVol>& records);      // new prices, and known ones with new volumes
 
 private:
-    void subscribeUnlessDone (const std::string& code) override;
+    void subscribe (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
     void clear() override;
     void arrived (const norvek::PriceVolume& message);
@@ -114,6 +114,6 @@ private:
     void updateTotals();
 
     std::vector<PriceLevel> levels;
-    int64_t dayVolume = 0, largestVolumeSoFar = 0;
+    int64_t dayVolume = 0, maxVolume = 0;
     std::unique_ptr<LiveObject<IPriVol>> subscription;
 };

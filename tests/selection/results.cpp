@@ -92,13 +92,13 @@ TEST_F (Results, ConditionsAreWhatWasConfirmed)
     CSelectStockCondition panel;
     panel.createRangeRow();
     panel.createConditionRow (false);
-    panel.createRiskySharesRow();
+    panel.createSTRow();
     EXPECT_EQ (panel.getPreferredHeight (1400), 18 + 2 * 36 + 36) << "one line each";
     EXPECT_GT (panel.getPreferredHeight (700), panel.getPreferredHeight (1400));
 
     CSelectStockCondition low;
     low.createRangeRow();
-    low.createRiskySharesRow();
+    low.createSTRow();
     EXPECT_EQ (low.getPreferredHeight (1140), 18 + 36 + 36) << "nothing to fold, and no room kept for the button that does";
 
     const SelectStockChoices choices { .ranges = { "SHind365" }, .signals = { "中期彩带维持粉色"_s }, .includeST = true };

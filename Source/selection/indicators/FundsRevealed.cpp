@@ -271,7 +271,7 @@ void CFundsRevealed::requestBothLists()
 {
     updateButtons();
     upperList->setFundsType (userChoice.kind);
-    upperList->showLoading();
+    upperList->refreshList();
     const auto request = buildRequest();
     for (auto& sharesOfKind : upperPools)
         sharesOfKind.request (request);
@@ -284,7 +284,7 @@ void CFundsRevealed::requestLowerList()
     const auto& head = lowerList->getHead();
     const bool isSwitchedOff = head.isFundsTopShown() && ! head.isFundsTopOn();
     lowerList->keepServerOrder (! isSwitchedOff);
-    lowerList->showLoading();
+    lowerList->refreshList();
     lowerPool.request (buildRequest());
 }
 

@@ -70,7 +70,7 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
 void CFormulaSelectStock::createConditions()
 {
     conditions.createRangeRow();
-    conditions.createRiskySharesRow();
+    conditions.createSTRow();
     conditions.onConfirm = [this] { requestShares(); };
     conditions.onRestoreDefault = [this] { conditions.setCommittedChoices ({ .ranges = { wholeMarket } }); requestShares(); };
     addAndMakeVisible (conditions);
@@ -91,10 +91,10 @@ void CFormulaSelectStock::createButtons()
     addChildComponent (activityButton);
 }
 
-CFormulaSelectStock::~CFormulaSelectStock() { recordThatUserLeaves(); }
+CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
 
 // The usage records learn that the user has left the indicator, and which share he looked at last.
-void CFormulaSelectStock::recordThatUserLeaves()
+void CFormulaSelectStock::leaveUsagePage()
 {
     auto* records = UsageRecords::getInstance();
     if (records == nullptr || shownIndicator.isEmpty())
@@ -204,7 +204,7 @@ void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
 // Explains an indicator, and lists the shares that show its signal.
 void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
-    recordThatUserLeaves();
+    leaveUsagePage();
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
     showExplanation();
@@ -230,7 +230,7 @@ void CFormulaSelectStock::showExplanation()
 void CFormulaSelectStock::showNoIndicator()
 {
     stateOfLastVisit = getPageState();
-    recordThatUserLeaves();
+    leaveUsagePage();
     shownIndicator.clear();
     sharesFromServer.cancelRequest();
     results->clearResults();
@@ -244,7 +244,7 @@ void CFormulaSelectStock::requestShares()
         return;
     const auto choices = completeConditions();
     results->keepServerOrder (true);
-    results->showLoading();
+    results->refreshList();
     sharesFromServer.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
                                 .daysWithoutSignal = getDaysBeforeNewSignal (shownIndicator) });
 }

@@ -88,8 +88,8 @@ void CYIJianSanDiao::createConditions()
     constexpr bool allowsOneSignalOnly = false;
     conditions.createRangeRow();
     conditions.createConditionRow (allowsOneSignalOnly);
-    conditions.createRiskySharesRow();
-    conditions.createHiddenSaveButton();
+    conditions.createSTRow();
+    conditions.createSaveButton();
     conditions.onConfirm = [this] { requestShares(); conditions.setSaveButtonVisible (! hasCombinationWith (conditionsOfListedShares)); };
     conditions.onRestoreDefault = [this] { showSelectedCombination(); };
     conditions.onSaveCombination = [this] { saveCombination (conditions.getChoices()); };
@@ -237,7 +237,7 @@ void CYIJianSanDiao::requestShares()
 {
     const auto wanted = completeConditions();
     conditionsOfListedShares = wanted;
-    results->showLoading();
+    results->refreshList();
     sharesFromServer.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
 }
 

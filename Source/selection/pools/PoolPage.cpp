@@ -259,7 +259,7 @@ void PoolPage::requestShares()
 {
     const auto chosen = conditions != nullptr ? conditions->getChoices() : SelectStockChoices();
     const juce::String signal = chosen.signals[0];       // The user can choose only one. Empty: he has chosen none.
-    results->showLoading();
+    results->refreshList();
     poolData->request ({ .signal = signal, .conditions = chosen.overlays });
 }
 
