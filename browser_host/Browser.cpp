@@ -491,7 +491,7 @@ bool Browser::pageCalled (WebKitUserMessage* message)
     return true;
 }
 
-// Loads a page again that has crashed. After a full-screen video, WebKit could never fill the screen again here, so the main program starts a new browser.
+// Loads a page again that has crashed. During a full-screen video a new browser starts instead, as WebKit could never fill the screen again.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (fullScreenVideo.isOpen())

@@ -24,7 +24,7 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
     model->listener = this;
     model->setActive (isVisible());
     table.getView().rowOfCode = [this] (const juce::String& code) { return model->rowOfCode (toStd (code)); };
-    cells.codeColourHook = [this] (const juce::String& code, juce::Colour& colour) { letPageChangeColour (code, colour); };   // which may be set later
+    cells.codeColourHook = [this] (const juce::String& code, juce::Colour& colour) { letPageChangeColour (code, colour); };
     addAndMakeVisible (table);
     addChildComponent (label);
     addChildComponent (failureNotice);
