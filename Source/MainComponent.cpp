@@ -34,12 +34,6 @@ constexpr int pauseBetweenUsageReports = 300000, pauseBeforeRefresh = 300;      
 // The web windows of the account keep their browsers' numbers, which lie below those of the pages.
 constexpr uint32_t accountBrowser = 700000, lessonsBrowser = 800000;
 
-juce::String nameOfCurrentUser()
-{
-    const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    return user != nullptr ? user->userName : juce::String();
-}
-
 // The first page of 用户中心 says until when the account is paid for.
 juce::String firstAccountPage (const UserRecord& user)
 {
@@ -402,19 +396,19 @@ void MainContentComponent::listenForOtherDevices (const UserRecord& user)
     signInFeed->addCallback ([this] (const std::string& message, const std::string&)
     {
         if (tellsOfSignIn (parsePush (message)))
-            callLater (*this, [this, userName = nameOfCurrentUser()] { onSignedInElsewhere (userName); });
+            callLater (*this, [this, userName = CUserMgr::getInstance()->getUserName()] { onSignedInElsewhere (userName); });
     });
 }
 
 // Tells the user that his session is over, as he has signed in on another device, and lets him sign in again.
 void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 {
-    if (nameOfCurrentUser() != userName)
+    if (CUserMgr::getInstance()->getUserName() != userName)
         return;
     signInFeed = nullptr;
     const SafePointer self (this);
     const bool wantsSameAccount = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
-    const bool isStillSameUser = self != nullptr && ! isUserChanging() && nameOfCurrentUser() == userName;
+    const bool isStillSameUser = self != nullptr && ! isUserChanging() && CUserMgr::getInstance()->getUserName() == userName;
     if (isStillSameUser)
         showLoginAfterSignInElsewhere (wantsSameAccount);
 }

@@ -26,12 +26,6 @@ bool isWanted (const v1::ObjInfo& pick, int kindMask)
 
 juce::File historyFile() { return platform::fileInRunFolder ("UserCustom/KeyboradSprirtRecord"); }
 
-juce::String currentUser()
-{
-    const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    return user != nullptr ? user->userName : juce::String();
-}
-
 // The texts and numbers of a security that the file has, in this order.
 using Info = v1::ObjInfo;
 constexpr std::string Info::* storedTexts[] { &Info::code, &Info::name, &Info::shortCode, &Info::extra };
@@ -54,7 +48,7 @@ bool KeyboardSpiritHistory::isToday (const Day& day) const
 // What the present user picked today from one of the searches, newest first.
 std::vector<v1::ObjInfo> KeyboardSpiritHistory::getRecords (int historyKind, int kindMask) const
 {
-    const auto found = latestDays.find (currentUser());
+    const auto found = latestDays.find (CUserMgr::getInstance()->getUserName());
     if (found == latestDays.end() || ! isToday (found->second))
         return {};
     const auto& today = found->second;
@@ -68,7 +62,7 @@ std::vector<v1::ObjInfo> KeyboardSpiritHistory::getRecords (int historyKind, int
 // Puts a pick at the top of the user's list for today. If he picked the same before, that entry goes.
 void KeyboardSpiritHistory::addRecord (const v1::ObjInfo& pick, int historyKind)
 {
-    auto& day = latestDays[currentUser()];
+    auto& day = latestDays[CUserMgr::getInstance()->getUserName()];
     if (! isToday (day))
         day = { getNow().toMilliseconds(), {} };
     std::erase_if (day.records, [&] (const Record& record) { return record.info.code == pick.code; });

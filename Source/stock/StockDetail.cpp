@@ -96,7 +96,7 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
     const auto wantedState = getStateToRestore();
     lastChartStates = wantedState["Panels"];
     forNewPanels = { .options = wantedState };
-    restoreAnalysisPanel (settings);
+    restoreArchive (settings);
     if (asksForAnalysisPanel (wantedState))
         setAnalysisOpen (true);
     const auto& firstView = wantedState.isObject() ? wantedState : settings["content"];
@@ -126,7 +126,7 @@ void Stock_Detail::createSidebar (const juce::var& settings, int wantedView)
 }
 
 // Opens the analysis panel if the user had it open last time. If he has never opened or closed it, the defaults decide.
-void Stock_Detail::restoreAnalysisPanel (const juce::var& defaults)
+void Stock_Detail::restoreArchive (const juce::var& defaults)
 {
     const auto savedState = UserSettings::getInstance()->getValue (archiveName);
     setAnalysisOpen (readBool (savedState.isVoid() ? defaults : savedState, "isExtended"));

@@ -16,7 +16,7 @@ public:
     void showMinuteFormula (const juce::String& name);                           // on the minute chart of that view
 
     void applyLayoutParams (const juce::var& settings) override;
-    void restoreArchive (const juce::var& defaults) override { restoreAnalysisPanel (defaults); }
+    void restoreArchive (const juce::var& defaults) override;
     void saveArchive() override;
     void commandArrived (const ComponentCommand& command) override;
     void onLoginChanged() override;
@@ -43,7 +43,6 @@ private:
     juce::var makeOptionsWith (const juce::var& chartStates) const;
     void switchView (const ComponentCommand& command);
     void letFollowView (BaseComponent* panelBeside);
-    void restoreAnalysisPanel (const juce::var& defaults);
     void setAnalysisOpen (bool shouldBeOpen);
     void createAnalysis();
     void updateAnalysisButton();

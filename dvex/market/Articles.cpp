@@ -109,7 +109,8 @@ static void planNewsOfSeats (const Exchange& exchange, const v1::ObjInfo& share,
     const auto& buyers = exchange.buyers();
     const auto lastPublished = std::min (last, buyers.newestDayWithSeats (exchange.now()));
     for (const auto& published : buyers.sharesWithSeats (share.code, first, lastPublished))
-        planNewsOfSeats (share, published.day, plan);
+        if (published.day >= first)
+            planNewsOfSeats (share, published.day, plan);
 }
 
 // Plans what is written about a security from one day to another.

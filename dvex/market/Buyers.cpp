@@ -34,8 +34,6 @@ struct ExecutivePlan
 // One share shows users an example of each kind of purchase. All kinds of buyers buy it on the day before the exchange was started.
 bool isExample (const Share& share) { return share.scenario == Scenario::limitBroken; }
 bool isExampleDay (const DailyModel& model, const Share& share, int day) { return isExample (share) && day == model.programStartDay - 1; }
-bool isExampleOfAllConditions (const DailyModel& model, const Share& share, int day) { return isExampleDay (model, share, day); }
-bool isWatchedClosely (const DailyModel& model, const Share& share, int day) { return isExampleDay (model, share, day); }
 bool mustShowUsersAPurchase (const DailyModel& m, const Share& s, int day) { return isExampleDay (m, s, day) || isExampleDay (m, s, day - 1); }
 
 bool mayMoveByTwentyPercent (const Share& share) { return share.limitPercent == 20; }    // in a day
@@ -216,7 +214,7 @@ const char* Buyers::reasonToPublishTraders (const Share& share, const DayBar& ba
     if (change <= -rule.change) return rule.fallText;
     if (range >= rule.range) return rule.rangeText;
     if (turnoverOf (model, share, bar) >= rule.turnover) return rule.turnoverText;
-    return isWatchedClosely (model, share, bar.day) ? "重点监控证券" : nullptr;
+    return isExampleDay (model, share, bar.day) ? "重点监控证券" : nullptr;
 }
 
 // The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
@@ -472,7 +470,7 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
     for (const auto& branch : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), buyers))
         if (branch.money > 0)
             addBranch (branch, bar.day, sum);
-    if (isExampleOfAllConditions (model, share, bar.day))
+    if (isExampleDay (model, share, bar.day))
         sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;
     return sum;
 }

@@ -14,7 +14,7 @@ struct Present
     int64_t  time = 0, midnight = 0;
     int      day = 0;
     Progress progress;
-    int      afterHoursMinutes = 0;       // how many of them are over
+    int      afterHoursMinutes = 0;       // how many of them have begun
 
     bool isBeforeAuction() const { return time < midnight + clock_times::auctionStart; }   // a new day, whose auction hasn't begun
 };

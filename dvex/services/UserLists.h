@@ -63,7 +63,7 @@ private:
         const bool isLoaded = loadedFor.lock().get() == &library;
         if (isLoaded)
             return;
-        loadedFor = Library::running();
+        loadedFor = library.weak_from_this();
         listsByUser.clear();
         readFile();
         addSamples (library);

@@ -196,7 +196,7 @@ json::Value makeRotation (const Exchange& exchange, const std::string& kind)
 }
 
 // The row of a sector in the table of what is hot now.
-FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& strongestByDay, const char* kindOfSector)
+static FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& strongestByDay, const char* kindOfSector)
 {
     const auto rise = latestRiseOf (sector);
     const int daysInTopFive = countDaysInTopFive (sector, strongestByDay);

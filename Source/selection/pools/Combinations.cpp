@@ -76,13 +76,6 @@ bool isAllowedInName (juce::juce_wchar character)
     return isLatinLetterOrDigit || isChinese || character == '_';
 }
 
-// Empty while nobody is logged in.
-juce::String getPresentUserId()
-{
-    const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    return user != nullptr ? user->userId : juce::String();
-}
-
 bool isAccepted (const juce::var& answer, auto status) { return status != dvex::getter_indicator::failed && readInt (answer, "code") == 200; }
 
 // What the user is told when the server has refused a change.
@@ -124,7 +117,7 @@ SelectStockGroupMgr::SelectStockGroupMgr()
 // Replaces the combinations of the former user by those of the present user.
 void SelectStockGroupMgr::loadCombinationsOfUser()
 {
-    const auto presentUserId = getPresentUserId();
+    const auto presentUserId = CUserMgr::getInstance()->getUserId();
     if (presentUserId == userId)
         return;
 
@@ -244,7 +237,7 @@ JsonCallback SelectStockGroupMgr::changeWhenAccepted (std::function<void (const 
 {
     const auto takeAnswer = [list = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused] (auto& json, auto&, auto status)
     {
-        if (getPresentUserId() != userWhoAsked)
+        if (CUserMgr::getInstance()->getUserId() != userWhoAsked)
             return;
         const auto answer = parseJson (json);
         if (! isAccepted (answer, status))
