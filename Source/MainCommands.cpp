@@ -83,7 +83,7 @@ void MainContentComponent::openRequestedPage (const ComponentCommand& request)
     if (isStockDetailPage (file) && isOnShow (pages, file, security))
         openStockDetail (static_cast<StockView> (readInt (options, "DetailType")), sameSecurity, options);
     else
-        pages.openPage ({ .file = file, .params = security, .openingOptions = options, .openSource = request.getTexts ("openSource") });
+        pages.openPage ({ .file = file, .params = security, .openingOptions = options, .openedFrom = request.getTexts ("openSource") });
 }
 
 // A web page has no security and no list. Its address and title take their place.
@@ -93,7 +93,7 @@ static ComponentParams makeWebPageParams (const juce::String& url, const juce::S
 void MainContentComponent::openRequestedWebPage (const ComponentCommand& request)
 {
     pages.openPage ({ .file = request.getText ("Page"), .params = makeWebPageParams (request.getText ("URL"), request.getText ("PageTitle")),
-                      .openingOptions = request.get ("extend"), .openSource = request.getTexts ("openSource") });
+                      .openingOptions = request.get ("extend"), .openedFrom = request.getTexts ("openSource") });
 }
 
 // Tells web pages, the minute chart and the account's windows that there is another user, or that his portrait, name or token has changed.
@@ -139,7 +139,7 @@ void MainContentComponent::showRequestedLogin (const ComponentCommand& request)
     const bool showsFirstPageAfterwards = request.getInt ("BackToHome", 1) != 0;
     const bool signsInAtOnce = request.getInt ("DirectlyLogin") != 0;
     const auto* userToSignIn = signsInAtOnce ? CUserMgr::getInstance()->getCurrentUser() : nullptr;
-    showLoginWindow ({ .source = source.isNotEmpty() ? source : "登录对话框"_s, .backToHome = showsFirstPageAfterwards,
+    showLoginWindow ({ .source = source.isNotEmpty() ? source : "登录对话框"_s, .showHomePage = showsFirstPageAfterwards,
                        .directLogin = signsInAtOnce, .record = userToSignIn });
 }
 

@@ -145,7 +145,7 @@ void MainContentComponent::premarketFinished()
 void MainContentComponent::followUser()
 {
     auto& users = *CUserMgr::getInstance();
-    signInCallback = subscribeToSignIns ([this] (bool backToHome) { signedIn (backToHome); });
+    signInCallback = subscribeToSignIns ([this] (bool showHomePage) { signedIn (showHomePage); });
     userCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { userLeaves(); });
     users.onMessageCounts = [this] { updateMessageButton(); };
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { onRightsChanged(); });
@@ -295,21 +295,21 @@ void MainContentComponent::loginClosed()
     else
     {
         hasLoginOpenedAgain = true;
-        callLater (*this, [this] { showLoginWindow ({ .source = "登录对话框"_s, .backToHome = false }); });
+        callLater (*this, [this] { showLoginWindow ({ .source = "登录对话框"_s, .showHomePage = false }); });
     }
 }
 
 // Closes the login window after the user has signed in, and shows him what he may see.
-void MainContentComponent::signedIn (bool backToHome)
+void MainContentComponent::signedIn (bool showHomePage)
 {
     loginWindow = nullptr;
     isSessionOver = false;
     restoreWindow();
     listenToServerForUser();
-    whenNoDialogIsOpen (*this, [this, backToHome]
+    whenNoDialogIsOpen (*this, [this, showHomePage]
     {
-        updateWebWindows (backToHome);
-        refreshAfterLogin (backToHome);
+        updateWebWindows (showHomePage);
+        refreshAfterLogin (showHomePage);
         pages.closePagesUnless (maySeePage);
     });
 }
@@ -345,11 +345,11 @@ void MainContentComponent::closeAccountWindows()
 void MainContentComponent::showRegisterWindow()
 {
     constexpr int wantsLogin = 2;
-    constexpr bool backToHome = false;
+    constexpr bool showHomePage = false;
     const SafePointer self (this);
-    const int answer = showRegisterDialog (backToHome);
+    const int answer = showRegisterDialog (showHomePage);
     if (answer == wantsLogin && self != nullptr)
-        showLoginWindow ({ .source = "注册"_s, .backToHome = backToHome });
+        showLoginWindow ({ .source = "注册"_s, .showHomePage = showHomePage });
 }
 
 // Menus and panels change to what the current user may see. The panels do so after the commands that they have got already.
@@ -421,7 +421,7 @@ void MainContentComponent::showLoginAfterSignInElsewhere (bool withSameAccount)
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const UserRecord emptyRecord { .loginType = LoginType::visitor };
     const auto* record = withSameAccount && user != nullptr ? user : &emptyRecord;
-    showLoginWindow ({ .source = "异地登录"_s, .backToHome = ! withSameAccount, .record = record });
+    showLoginWindow ({ .source = "异地登录"_s, .showHomePage = ! withSameAccount, .record = record });
 }
 
 // A web page asks to go back. A side bar on the page opens the entry that was open before, as for Escape. If there is none, the former page opens.
@@ -440,7 +440,7 @@ WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCen
         return *window;
     window = std::make_unique<WebUserCenter> (browserId);
     window->onRegister = [this] { showRegisterWindow(); };
-    window->onLogin = [this, title] { showLoginWindow ({ .source = title, .backToHome = false }); };
+    window->onLogin = [this, title] { showLoginWindow ({ .source = title, .showHomePage = false }); };
     window->onGrowthClass = [this] (const juce::String& path) { openUserCenter (path); };
     window->onExpertAnalysis = [this] (const juce::String& path) { openUrlInStockDetail (path); };
     window->onTimePage = [] (const juce::String& code, const juce::StringArray& codes)
@@ -463,7 +463,7 @@ void MainContentComponent::openUserCenter (const juce::String& path)
     const auto page = path.isNotEmpty() ? path : firstPage;
     const bool needsUser = page.contains ("#token#");
     if (needsUser && CUserMgr::getInstance()->isVisitor())
-        return showLoginWindow ({ .source = "成长课堂"_s, .backToHome = false });
+        return showLoginWindow ({ .source = "成长课堂"_s, .showHomePage = false });
     constexpr int height = 630;
     getOrMakeWindow (lessonsWindow, "成长课堂"_s, lessonsBrowser).showUserCenterWindow (WebPageBaseUrl.toString() + page, height);
 }

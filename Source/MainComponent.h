@@ -62,7 +62,7 @@ private:
     void entryChosen (const stMenuItem& entry, const std::vector<stMenuItem>& path) override { actions.runNavigationEntry (entry, path); }
 
     void loginClosed() override;
-    void signedIn (bool backToHome);                     // in one step with the change of user
+    void signedIn (bool showHomePage);                   // in one step with the change of user
     void onRightsChanged();
     void onLevelChanged();
     void userLeaves();

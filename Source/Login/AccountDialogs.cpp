@@ -39,7 +39,7 @@ private:
 class RegisterForm final : public AccountForm
 {
 public:
-    explicit RegisterForm (bool backToHome) : AccountForm ("立即注册"_s), loginFlow (backToHome)
+    explicit RegisterForm (bool showHomePage) : AccountForm ("立即注册"_s), loginFlow (showHomePage)
     {
         addFields ({ &phone, &code, &password, &repeated });
         fieldToCorrectAfter = { { takenPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
@@ -228,9 +228,9 @@ int runForm (AccountForm& form, const juce::String& title, int width, int height
 }
 
 // Lets the user register. That also signs him in, but if he has a window with formulas open, only after he has closed it.
-int showRegisterDialog (bool backToHome)
+int showRegisterDialog (bool showHomePage)
 {
-    RegisterForm form (backToHome);
+    RegisterForm form (showHomePage);
     const int result = runForm (form, "账号注册"_s, 600, 460);
     const bool isFormulaWindowOpen = UserChangeBlocker::isActive();
     if (result == dialogOk && isFormulaWindowOpen)

@@ -109,7 +109,7 @@ public:
     {
         if (! window.isVisible() || ! isPageFor (request))
             return false;
-        page.setBackToHome (request.backToHome);
+        page.setShowHomePage (request.showHomePage);
         window.toFront (true);
         return true;
     }

@@ -19,7 +19,7 @@ struct Listener                                          // has to outlive the d
 std::shared_ptr<juce::Component> showLoginDialog (const LoginRequest& request, login::Listener& listener);
 bool showRunningLogin (juce::Component* loginWindow, const LoginRequest& request);       // to the front; false: a new login has to begin
 
-int  showRegisterDialog (bool backToHome);               // 1 registered, which signs him in; 2 wants to log in
+int  showRegisterDialog (bool showHomePage);             // 1 registered, which signs him in; 2 wants to log in
 int  showRegisterBoot (juce::Rectangle<int> loginButton);// 1: wants to register
 void showRecoverPasswordDialog();
 UserRecord showBindPhoneDialog (const UserRecord& user); // who is signing in; he may skip it. The phone can belong to another account

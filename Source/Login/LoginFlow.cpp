@@ -110,7 +110,7 @@ void LoginFlow::changeUserSoon()
 {
     isUserChanging = true;
     const int thisAttempt = attempt.startNew();
-    juce::MessageManager::callAsync ([self = juce::WeakReference (this), thisAttempt, user = *acceptedUser, home = backToHome]
+    juce::MessageManager::callAsync ([self = juce::WeakReference (this), thisAttempt, user = *acceptedUser, home = showHomePage]
     {
         if (! wasCancelled (self, thisAttempt))
             changeUser (user, home);

@@ -14,7 +14,7 @@ public:
     struct Result { bool ok = false; int code = 0; juce::String message {}; };
     using OnResult = std::function<void (const Result&)>;
 
-    explicit LoginFlow (bool leadsBackToHome) : backToHome (leadsBackToHome) {}
+    explicit LoginFlow (bool leadsBackToHome) : showHomePage (leadsBackToHome) {}
     ~LoginFlow();
 
     // The answer comes later, once. After a success the user changes as soon as he may, also when the flow is gone.
@@ -22,7 +22,7 @@ public:
     void connectAs (const UserRecord& user, const OnResult& onResult);           // whom the account server has accepted
     void cancel();                                       // no answer comes any more, and the user stays
 
-    bool backToHome;                                     // once the user is signed in
+    bool showHomePage;                                   // once the user is signed in
 
 private:
     bool wasCodeAcceptedBefore (const Request& request) const;

@@ -158,7 +158,7 @@ private:
 };
 
 LoginPage::LoginPage (const LoginRequest& request)
-    : flow (request.backToHome), registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s),
+    : flow (request.showHomePage), registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s),
       picture (findPicture (pagePicture)), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
@@ -209,7 +209,7 @@ void LoginPage::setUpButtons()
     {
         passwordForm->prepareForTyping();
         codeForm->prepareForTyping();
-        showRegisterDialog (flow.backToHome);
+        showRegisterDialog (flow.showHomePage);
     };
     visitorButton.onClick = [this] { signInAsVisitor(); };
     cancelButton.onClick = [this] { cancel(); };

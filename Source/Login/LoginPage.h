@@ -16,7 +16,7 @@ public:
     void signInByWeChat (const juce::String& code);      // which the WeChat page has given
     void cancel();                                       // the user stays who he is
     bool isUserSigningIn() const;                        // by whatever way
-    void setBackToHome (bool backToHome) { flow.backToHome = backToHome; }
+    void setShowHomePage (bool showHomePage) { flow.showHomePage = showHomePage; }
 
     void resized() override;
     void paint (juce::Graphics& g) override;

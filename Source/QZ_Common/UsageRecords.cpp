@@ -85,7 +85,7 @@ void CBuriedPointMgr::timerCallback()
 
 QZBuriedMgr::~QZBuriedMgr()
 {
-    leaveAllPages();                                     // which stores their records in the background
+    endAllVisits();                                      // which stores their records in the background
     finishBackgroundWriting();
     clearSingletonInstance();
 }
@@ -132,7 +132,7 @@ void QZBuriedMgr::leavePage()
         closePage (juce::String (pages.back().name));
 }
 
-void QZBuriedMgr::leaveAllPages()
+void QZBuriedMgr::endAllVisits()
 {
     while (! pages.empty())
         leavePage();

@@ -57,7 +57,7 @@ public:
     void enterPage (const juce::String& page);           // nothing for "" or the page on top
     void closePage (const juce::String& page);
     void leavePage();                                    // the one that was entered last
-    void leaveAllPages();
+    void endAllVisits();
     void updatePage (const juce::String& page, const juce::String& json);        // fields of its record
     void endPage (const juce::String& page, const juce::String& json);           // the same, then closes it
     void setStockInfo (const StockText& stock);          // in all open records

@@ -20,7 +20,7 @@ namespace
 struct Change
 {
     std::optional<UserRecord> newUser;                   // none: the visitor 游客
-    bool backToHome = true;
+    bool showHomePage = true;
 
     juce::String getUserName() const { return newUser ? newUser->userName : juce::String(); }    // the visitor has none
 };
@@ -102,7 +102,7 @@ void carryOutPendingChange()
     loadUserData();
     connectIfVisitor (change);
     tellStatisticsWhoUsesProgram();
-    signInCallbacks.call (change.backToHome);
+    signInCallbacks.call (change.showHomePage);
 }
 
 bool isDialogOrMenuOpen() { return ModalCall::isAnyOpen() || juce::ModalComponentManager::getInstance()->getNumModalComponents() > 0; }
@@ -166,7 +166,7 @@ CallbackHandle subscribeToUserChange (UserChangeStep step, std::function<void()>
 
 CallbackHandle subscribeToSignIns (std::function<void (bool)> callback) { return signInCallbacks.subscribe (std::move (callback)); }
 
-void changeUser (const UserRecord& user, bool backToHome) { startUserChange ({ user, backToHome }); }
+void changeUser (const UserRecord& user, bool showHomePage) { startUserChange ({ user, showHomePage }); }
 void changeToVisitor() { startUserChange ({}); }
 
 bool cancelUserChange() { return std::exchange (pendingChange, {}).has_value(); }

@@ -16,11 +16,11 @@ struct UserRecord;
 enum class UserChangeStep { endSubscriptions, loadNewUser };
 
 [[nodiscard]] CallbackHandle subscribeToUserChange (UserChangeStep step, std::function<void()> callback);     // ends with its handle
-[[nodiscard]] CallbackHandle subscribeToSignIns (std::function<void (bool backToHome)> callback);             // also of the same user
+[[nodiscard]] CallbackHandle subscribeToSignIns (std::function<void (bool showHomePage)> callback);           // also of the same user
 
 // Changes the user at once, or when what waits has ended. Ignored while another user is about to replace the current one: the
 // call then comes from code whose dialog was cancelled for that.
-void changeUser (const UserRecord& user, bool backToHome = true);
+void changeUser (const UserRecord& user, bool showHomePage = true);
 void changeToVisitor();                                  // signs out, which leaves the visitor 游客
 
 bool cancelUserChange();                                 // false: none was on its way

@@ -30,8 +30,7 @@ juce::var CQuotationWithHistory::getPageState() const
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     historyQuestion.cancel();
-    const juce::String noNoticeWhileLoading;
-    setEmptyNotice (isLive() ? noDataText : noNoticeWhileLoading);
+    setEmptyNotice (isLive() ? noDataText : juce::String());                     // no notice while a past day loads
     if (isLive())
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
     resetToTop (codeToSelect, rowToSelect);
@@ -66,7 +65,7 @@ void CQuotationWithHistory::askForPastDay()
     const auto blockId = model->getRequest().blockId;
     const auto date = toText (toDay (chosenDay)).toStdString();
     if (! blockId.empty())
-        historyQuestion.ask ([this, blockId, date] (JsonCallback answer) { requestHistory (blockId, date, std::move (answer)); });
+        historyQuestion.ask ([this, blockId, date] (JsonCallback onAnswer) { requestHistory (blockId, date, std::move (onAnswer)); });
 }
 
 // The quotes of the past day have arrived. An answer without quotes tells of an error at the exchange: the question is repeated.
@@ -109,7 +108,7 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
         selectSector (command.getText ("BlockPath"));
 }
 
-// Shows the sectors on another day, and the members that the selected sector had on that day.
+// Loads the list of sectors again for another day. The linked panels show the members that the selected sector had on that day.
 void CBlockListComponent::showDay (int64_t day)
 {
     const auto selectedSector = selectedCode;
@@ -130,9 +129,9 @@ void CBlockListComponent::selectSector (const juce::String& code)
     showInLinkedPanels (code);
 }
 
-void CBlockListComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)
+void CBlockListComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback onAnswer)
 {
-    pastQuotes::getDynaWithBlockId (blockId, date, changePercentField, std::move (answer));
+    pastQuotes::getDynaWithBlockId (blockId, date, changePercentField, std::move (onAnswer));
 }
 
 // Shows the selected sector in the linked panels, or empties these panels if there are no sectors.
@@ -166,10 +165,10 @@ void CStarStockComponent::commandArrived (const ComponentCommand& command)
         showMembers (command.getText ("BlockPath"), chosenDay);
 }
 
-void CStarStockComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)
+void CStarStockComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback onAnswer)
 {
     constexpr unsigned first = 1, all = 10000;
-    pastQuotes::getStockDynaWithBlockId (blockId, date, changePercentField, std::move (answer), first, all);
+    pastQuotes::getStockDynaWithBlockId (blockId, date, changePercentField, std::move (onAnswer), first, all);
 }
 
 // Lists the members of a sector, live (day 0) or on a past day. Without a sector, this list and the panels that follow it become empty.

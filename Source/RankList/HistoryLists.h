@@ -15,7 +15,7 @@ public:
     void reloadData() override;
 
 protected:
-    virtual void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) = 0;
+    virtual void requestHistory (const std::string& blockId, const std::string& date, JsonCallback onAnswer) = 0;
     virtual void updateLinkedPanels() {}                 // called when the rows of a past day are there
 
     bool isLive() const { return chosenDay == 0; }
@@ -41,7 +41,7 @@ public:
     void tabChanged (const TabEvent& tab) override;
 
 protected:
-    void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) override;
+    void requestHistory (const std::string& blockId, const std::string& date, JsonCallback onAnswer) override;
     void updateLinkedPanels() override;
 
 private:
@@ -58,7 +58,7 @@ public:
     void commandArrived (const ComponentCommand& command) override;
 
 protected:
-    void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) override;
+    void requestHistory (const std::string& blockId, const std::string& date, JsonCallback onAnswer) override;
 
 private:
     void showMembers (const juce::String& sector, int64_t day);

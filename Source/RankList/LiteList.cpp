@@ -23,9 +23,10 @@ int getRoomFor (const juce::String& text, const juce::Font& font) { return getTe
 enum MenuId { removeItem = 1, companyDataItem, batchItem, groupsItem, firstGroupToAddTo = 100, firstGroupToRemoveFrom = 200 };
 }
 
+// Lists the securities that the user has looked at last, or a group of his watch list: the one that the parameters name, or else the default.
 CLiteQuotationComponent::CLiteQuotationComponent (const PanelContext& context)
     : BaseComponent (context), listsRecentStocks (context.params.typeLinkage == ComponentParams::recentlyBrowsed),
-      group (context.params.sourceLinkage.isNotEmpty() ? context.params.sourceLinkage : getMyStockGroupName())
+      group (context.params.sourceLinkage.isNotEmpty() ? context.params.sourceLinkage : getDefaultGroup().text)
 {
     model->listener = this;
     setWantsKeyboardFocus (true);
@@ -92,7 +93,7 @@ void CLiteQuotationComponent::groupsChanged (WatchListChange change, const Group
     if (listsRecentStocks)
         return repaintMarksOfWatchListShares();
     if (change == WatchListChange::deleted && name.text == group.text)
-        showGroup (GroupName (getMyStockGroupName()));
+        showGroup (getDefaultGroup());
     else if (change == WatchListChange::changed && formerName.text == group.text)
         showGroup (name);
 }

@@ -106,7 +106,7 @@ std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
         settings.getDynamicObject()->setProperty ("Period", period);
     auto chart = std::make_unique<InnerPanel> (*this);
     chart->followsOtherPanels = false;
-    const bool isMade = chart->show ({ .componentName = name, .groupName = getGroupName() }, settings);
+    const bool isMade = chart->show ({ .componentName = name, .pageTitle = getPageTitle() }, settings);
     if (isMade)
     {
         chart->get()->addMouseListener (this, true);
@@ -247,7 +247,7 @@ void MultiStockComponent::applyLaterChangesOfWatchList()
 void MultiStockComponent::updateOtherPanels()
 {
     postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(),
-                            .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+                            .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
 // Remembers which part of the list the charts show, and which securities the user has put into single charts.

@@ -92,9 +92,9 @@ void CQuotationViewBase::openStock (const juce::String& code)
 {
     confirmSelection();
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
-    const auto titleOfThisPage = getGroupName();
-    UsageRecords::getInstance()->recordStockOpened (titleOfThisPage, { .code = code, .name = name });
-    openStockMinute ({ .sender = getComponentName(), .params = makeStockParams (code), .openSource = { titleOfThisPage } });
+    const auto securityAndList = makeStockParams (code);
+    UsageRecords::getInstance()->recordStockOpened (getPageTitle(), { .code = code, .name = name });
+    openStockMinute ({ .sender = getComponentName(), .params = securityAndList, .openedFrom = { getPageTitle() } });
 }
 
 // Opens the company data of the selected share. False: none is selected, or an index, which has no company.
@@ -115,8 +115,7 @@ void CQuotationViewBase::openBatchOperation()
     if (! isOffered (openDialog))
         return;
     const SafePointer<CQuotationViewBase> thisList (this);
-    const GroupName noWatchListOnShow;
-    openDialog (getAllCodes(), getSelectedCodes(), noWatchListOnShow);
+    openDialog (getAllCodes(), getSelectedCodes(), GroupName());                 // no group: this list isn't a watch list
     const bool isClosedMeanwhile = thisList == nullptr;
     if (! isClosedMeanwhile)
         updateVisibleRows();                             // Shares in watch lists have another colour.

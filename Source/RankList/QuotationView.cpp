@@ -617,7 +617,7 @@ bool CQuotationViewBase::changeWatchListByKey (int keyCode)
     const auto& watchLists = getWatchLists();
     if (! isOffered (watchLists.addStocks) || ! isOffered (watchLists.removeStocks))
         return false;
-    const GroupName defaultList (getMyStockGroupName());
+    const auto defaultList = getDefaultGroup();
     if (keyCode == juce::KeyPress::insertKey)
         addToMyStock (defaultList);
     else

@@ -155,7 +155,7 @@ void CRankListComponent::makeRanking (size_t number)
                                         { "asc", ! ranking.descending } });
     lists[number] = std::make_unique<InnerPanel> (*this);
     lists[number]->followsOtherPanels = false;
-    lists[number]->show ({ .componentName = getComponentName() + "_" + juce::String (number + 1), .groupName = getGroupName() }, settings,
+    lists[number]->show ({ .componentName = getComponentName() + "_" + juce::String (number + 1), .pageTitle = getPageTitle() }, settings,
                          [number] (const PanelContext& context) { return std::make_unique<CRankComponent> (context, number); });
     showSelectionInOtherPanels (*this, getRanking (number), [this, number] { deselectOthers (number); });
 }

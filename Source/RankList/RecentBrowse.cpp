@@ -14,7 +14,7 @@ void recordUsage (const v1::ObjInfo& security)
 {
     const auto page = "浏览股票"_s;
     auto& usage = *UsageRecords::getInstance();
-    usage.leaveAllPages();
+    usage.endAllVisits();
     usage.enterPage (page);
     usage.setPageStockInfo (page, { juce::String (security.code), juce::String (security.name) });
 }

@@ -43,7 +43,7 @@ void CRelationBlockComponent::makeList (InnerPanel& panel, const juce::String& n
     listSettings.getDynamicObject()->setProperty ("labelText", caption);
     listSettings.getDynamicObject()->setProperty ("QuotationViewType", tableType);
     panel.followsOtherPanels = false;
-    panel.show ({ .componentName = getComponentName() + nameEnding, .groupName = getGroupName() }, listSettings,
+    panel.show ({ .componentName = getComponentName() + nameEnding, .pageTitle = getPageTitle() }, listSettings,
                 [] (const PanelContext& context) { return std::make_unique<CQuotationViewBase> (context); });
 }
 

@@ -79,20 +79,19 @@ const ComponentParams& CRecentBrowseComponent::getComponentParams()
     return params;
 }
 
-// Opens the page of a security, where the user can step through those that he looked at last.
+// Opens the page of a security, where the user can step through those that he looked at last. The usage records count this on the home page.
 void CRecentBrowseComponent::openStock (const juce::String& code)
 {
     openStockMinute ({ .sender = getComponentName(), .params = { .code = code, .typeLinkage = ComponentParams::recentlyBrowsed } });
-    if (getGroupName() == homePage)
-        reportPageView (getGroupName());
+    if (getPageTitle() == homePage)
+        reportPageView (homePage);
 }
 
 // On the home page, the usage records count what the user selects there; not the first row, which the program selects.
 void CRecentBrowseComponent::rowSelected (int row)
 {
     const bool isFirstSelection = selectedCode.isEmpty();
-    const bool isOnHomePage = getGroupName() == homePage;
-    if (isOnHomePage && row >= 0 && ! isFirstSelection)
+    if (getPageTitle() == homePage && row >= 0 && ! isFirstSelection)
     {
         reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = homePage });
         reportPageView (homePage);

@@ -137,7 +137,7 @@ void CTopCountComponent::visibilityChanged()
 void BlockTopListComponnet::tabChanged (const TabEvent& tab)
 {
     CTopCountComponent::tabChanged (tab);
-    if (getGroupName() == homePage && tab.id.isNotEmpty())
+    if (getPageTitle() == homePage && tab.id.isNotEmpty())
         reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = tab.text });
 }
 
@@ -145,7 +145,7 @@ void BlockTopListComponnet::tabChanged (const TabEvent& tab)
 void BlockTopListComponnet::rowSelected (int row)
 {
     const bool isFirstSelection = selectedCode.isEmpty();
-    if (getGroupName() == homePage && row >= 0 && ! isFirstSelection)
+    if (getPageTitle() == homePage && row >= 0 && ! isFirstSelection)
     {
         reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = getCurrentTabText() });
         reportPageView (getCurrentTabText());
@@ -153,9 +153,10 @@ void BlockTopListComponnet::rowSelected (int row)
     CTopCountComponent::rowSelected (row);
 }
 
+// Opens the page of a security. On the home page, the usage records count from which tab.
 void BlockTopListComponnet::openStock (const juce::String& code)
 {
-    if (getGroupName() == homePage)
+    if (getPageTitle() == homePage)
         reportPageView (getCurrentTabText());
     CTopCountComponent::openStock (code);
 }
@@ -182,7 +183,7 @@ void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings
     const auto stateToRestore = makeObject ({ { "List", formerState } });
     const auto makePanel = [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); };
     lists[number].followsOtherPanels = false;
-    lists[number].show ({ .componentName = name, .groupName = getGroupName(), .stateToRestore = stateToRestore }, settings, makePanel);
+    lists[number].show ({ .componentName = name, .pageTitle = getPageTitle(), .stateToRestore = stateToRestore }, settings, makePanel);
     showSelectionInOtherPanels (*this, getList (number), [this, number] { deselectOther (number); });
 }
 

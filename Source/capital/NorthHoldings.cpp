@@ -45,7 +45,7 @@ void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
     constexpr bool ascending = false;
-    holdingsQuestion.ask ([] (JsonCallback answer) { dvex::getNorthboundRanking ("net_buy_vol", ascending, std::move (answer)); });
+    holdingsQuestion.ask ([] (JsonCallback onAnswer) { dvex::getNorthboundRanking ("net_buy_vol", ascending, std::move (onAnswer)); });
     updateTimeQuestion.ask (northboundFunds::getUpdate);
 }
 

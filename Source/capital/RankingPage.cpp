@@ -111,7 +111,7 @@ void RankingPage::makeListIn (InnerPanel& panel, const juce::String& listName, i
     const auto listSettings = makeObject ({ { "sortTitleId", pageSettings["sortTitleId"] }, { "WarmPrompt", pageSettings["WarmPrompt"] },
                                             { "columnIdStartScroll", numFixedColumns }, { "QuotationViewType", columnSet } });
     panel.followsOtherPanels = false;
-    panel.show ({ .componentName = getComponentName() + listName, .groupName = getGroupName() }, listSettings, listMaker);
+    panel.show ({ .componentName = getComponentName() + listName, .pageTitle = getPageTitle() }, listSettings, listMaker);
 }
 
 // Remembers whether the user works in the list of sectors or in that of shares.

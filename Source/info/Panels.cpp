@@ -23,7 +23,7 @@ void registerInfoPanels (PanelFactory& factory)
 void countHomePageClick (const BaseComponent& panel, const juce::String& module, const juce::String& clicked)
 {
     const auto homePage = "全景图"_s;
-    if (panel.getGroupName() != homePage)
+    if (panel.getPageTitle() != homePage)
         return;
     reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = module, .secondModule = clicked });
     reportPageView (clicked);

@@ -98,7 +98,7 @@ MinuteView::~MinuteView()
 {
     data.listener = nullptr;
     if (auto* usage = UsageRecords::getInstance(); usage != nullptr && ! isSmallChart)
-        usage->leaveAllPages();
+        usage->endAllVisits();
 }
 
 // Builds the chart that the page describes. A full chart shows again the days and overlays of the user's last visit.
@@ -282,7 +282,7 @@ void MinuteView::otherSecurityChosen()
     const bool leadsOtherPanels = isMainModule;
     if (leadsOtherPanels)
         postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,
-                                .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+                                .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
 // Adds the security to those that the user has looked at.
@@ -484,7 +484,7 @@ void MinuteView::reloadData()
 void MinuteView::refreshMyStockButton()
 {
     if (const auto& isInGroup = getWatchLists().isInGroup; isOffered (isInGroup) && titleButtons != nullptr)
-        titleButtons->showInWatchList (isInGroup (getStockCode(), GroupName (getMyStockGroupName())));
+        titleButtons->showInWatchList (isInGroup (getStockCode(), getDefaultGroup()));
 }
 
 // Another panel has chosen a security, a day or an indicator, or the user is another.

@@ -63,9 +63,9 @@ bool MinuteView::keyOfSecurityPressed (const juce::KeyPress& key)
     if (key == KeyPress::returnKey || key == KeyPress::F5Key)
         openOtherChart();
     else if (key == KeyPress::insertKey && isOffered (getWatchLists().addStocks))
-        changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::add);
+        changeGroup ({ getStockCode() }, getDefaultGroup(), GroupChange::add);
     else if (key == KeyPress::deleteKey && isOffered (getWatchLists().removeStocks))
-        changeGroup ({ getStockCode() }, GroupName (getMyStockGroupName()), GroupChange::remove);
+        changeGroup ({ getStockCode() }, getDefaultGroup(), GroupChange::remove);
     else if (isSmallChart)                               // the keys below belong to the full chart
         return false;
     else if (key == KeyPress::pageUpKey || key == KeyPress::pageDownKey)
@@ -128,7 +128,7 @@ void MinuteView::indexTabChosen (const TabEvent& tab)
     for (const juce::String code : indexTabs)
         if (withoutMarket (code) == tab.id)
             setStockCode (code);
-    const bool isOnHomePage = getGroupName() == "全景图"_s;
+    const bool isOnHomePage = getPageTitle() == "全景图"_s;
     if (isOnHomePage)
         countClickOnHomePage (tab.text);
 }
@@ -271,12 +271,12 @@ void MinuteView::turnOffBreakthrough()
     wantsBreakthrough = false;
     refreshChart();
     saveArchive();
-    UsageRecords::getInstance()->leaveAllPages();
+    UsageRecords::getInstance()->endAllVisits();
 }
 
 void MinuteView::toggleMyStock()
 {
-    const GroupName group (getMyStockGroupName());
+    const auto group = getDefaultGroup();
     const bool isMyStock = getWatchLists().isInGroup (getStockCode(), group);
     changeGroup ({ getStockCode() }, group, isMyStock ? GroupChange::remove : GroupChange::add);
 }

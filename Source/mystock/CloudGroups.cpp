@@ -192,7 +192,7 @@ void CloudGroups::listArrived (const std::string& json)
 void CloudGroups::mergeServerGroups (const juce::NamedValueSet& serverGroups)
 {
     checkUnansweredChanges (serverGroups);
-    juce::StringArray namesInOrder { getMyStockGroupName() };
+    juce::StringArray namesInOrder { getDefaultGroup().text };
     for (const auto& serverGroup : serverGroups)
     {
         const auto& group = mergeServerGroup (serverGroup.name.toString(), splitCodes (serverGroup.value.toString()));
@@ -309,7 +309,7 @@ void CloudGroups::deleteLocalGroup (SyncedGroup& group)
 
 void CloudGroups::emptyDefaultGroup()
 {
-    if (auto* group = findGroup (localGroups, GroupName (getMyStockGroupName())))
+    if (auto* group = findGroup (localGroups, getDefaultGroup()))
         group->codes.clear();
 }
 

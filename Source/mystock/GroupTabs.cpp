@@ -110,7 +110,7 @@ void CMyStockTabBarComponent::markGroup (const GroupName& group)
 {
     int index = findGroupTab (group);
     if (index < 0)
-        index = findGroupTab (GroupName (getMyStockGroupName()));
+        index = findGroupTab (getDefaultGroup());
     if (index >= 0 && index != getCurrentIndex())
         markAsCurrent (index);
     addStockButton->setVisible (true);
@@ -176,7 +176,7 @@ void CMyStockTabBarComponent::removeGroupTab (int index)
     const bool wasOn = index == getCurrentIndex();
     removeTab (index);
     if (wasOn)
-        markGroup (GroupName (getMyStockGroupName()));
+        markGroup (getDefaultGroup());
 }
 
 // The button "+": makes a group with a proposed name, over which the user can type another name.

@@ -2,7 +2,7 @@
 
 #include "shell/framework/PageCommands.h"
 
-bool isDefaultGroup (const juce::String& name) { return name.equalsIgnoreCase (getMyStockGroupName()); }
+bool isDefaultGroup (const juce::String& name) { return name.equalsIgnoreCase (getDefaultGroup().text); }
 
 namespace
 {

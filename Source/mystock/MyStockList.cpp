@@ -48,7 +48,7 @@ void MyStockComponent::setInitialOrderAndRow (const juce::var& layout)
 GroupName MyStockComponent::getGroupToBeginWith (const juce::var& layout) const
 {
     const auto group = listStateToRestore.getProperty ("Group", layout["SourceLinkage"]).toString();
-    return GroupName (group.isEmpty() ? getMyStockGroupName() : getPresentGroupName (group));
+    return GroupName (group.isEmpty() ? getDefaultGroup().text : getPresentGroupName (group));
 }
 
 // Lists the codes of a group, and turns on its tab. A group that no longer exists is replaced by the default group.
@@ -57,7 +57,7 @@ void MyStockComponent::showGroup (const GroupName& group)
     if (group.text.isEmpty())
         return;
     auto* manager = CMyStockMgr::getInstance();
-    const auto name = manager->hasGroup (group) ? group : GroupName (getMyStockGroupName());
+    const auto name = manager->hasGroup (group) ? group : getDefaultGroup();
     if (auto* tabs = findGroupTabs())
         tabs->markGroup (name);
     if (name.text.equalsIgnoreCase (shownGroup.text))
@@ -103,7 +103,7 @@ void MyStockComponent::groupChanged (WatchListChange change, const GroupName& gr
 {
     const bool wasShown = previousName.text.equalsIgnoreCase (shownGroup.text);
     if (wasShown && change == WatchListChange::deleted)
-        showGroup (GroupName (getMyStockGroupName()));
+        showGroup (getDefaultGroup());
     else if (wasShown && change == WatchListChange::changed)
     {
         shownGroup = group;
@@ -115,7 +115,7 @@ void MyStockComponent::groupChanged (WatchListChange change, const GroupName& gr
 void MyStockComponent::onLoginChanged()
 {
     CQuotationViewWithResult::onLoginChanged();
-    showGroup (GroupName (shownGroup.text.isEmpty() ? getMyStockGroupName() : shownGroup.text));
+    showGroup (shownGroup.text.isEmpty() ? getDefaultGroup() : shownGroup);
 }
 
 juce::var MyStockComponent::getPageState() const
@@ -170,15 +170,15 @@ void MyStockComponent::showInLinkedPanels (const juce::String& code)
     const bool isShownByPanelAround = rowSelectedHook != nullptr;
     if (isShownByPanelAround)
         return rowSelectedHook (code, noSector);
-    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text,
-                            .typeLinkage = ComponentParams::watchListGroup });
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .nameOfList = shownGroup.text,
+                            .kindOfList = ComponentParams::watchListGroup });
 }
 
 void MyStockComponent::openStock (const juce::String& code)
 {
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
-    UsageRecords::getInstance()->recordStockOpened (getGroupName(), { .code = code, .name = name });
-    openStockMinute ({ .sender = getComponentName(), .params = makeGroupParams (code), .openSource = { getGroupName() } });
+    UsageRecords::getInstance()->recordStockOpened (getPageTitle(), { .code = code, .name = name });
+    openStockMinute ({ .sender = getComponentName(), .params = makeGroupParams (code), .openedFrom = { getPageTitle() } });
 }
 
 // The panel lists the group in its own order, however this list is sorted.

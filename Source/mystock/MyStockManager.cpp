@@ -16,8 +16,6 @@ constexpr int levelsWithWatchLists = account_levels::registered | account_levels
                                      | account_levels::paid32 | account_levels::paid64 | account_levels::paid128;     // visitors have none
 constexpr int widestName = 20;                           // in letters; a Chinese character is as wide as two
 
-GroupName defaultGroup() { return GroupName (getMyStockGroupName()); }
-
 // The library keeps a copy of each user's groups on this machine. This is the key of the present user's copy. All visitors share one key.
 std::string getLocalKey()
 {
@@ -308,7 +306,7 @@ void CMyStockMgr::connectToServer (const juce::String& userId)
 void CMyStockMgr::loadLocalCopy()
 {
     localKey = getLocalKey();
-    groups = { { defaultGroup() } };
+    groups = { { getDefaultGroup() } };
     std::vector<std::string> names;
     v1::QZdata_getMyStockGroups (localKey, names);
     for (const auto& name : names)
@@ -319,7 +317,7 @@ void CMyStockMgr::loadLocalCopy()
 void CMyStockMgr::loadGroup (const std::string& storedName)
 {
     const bool isDefault = storedName == "__default";
-    const auto name = isDefault ? defaultGroup() : GroupName (juce::String (storedName));
+    const auto name = isDefault ? getDefaultGroup() : GroupName (juce::String (storedName));
     if (name.text.isEmpty())
         return;
     if (! hasGroup (name))

@@ -114,7 +114,7 @@ SelectStockChoices CSelectStockCondition::getChoices() const
     if (signalRow != nullptr)
         choices.signals = signalRow->getChoices();
     if (overlayRow != nullptr)
-        choices.overlays = overlayRow->getChoices();
+        choices.furtherConditions = overlayRow->getChoices();
     choices.includeST = includeSTRow != nullptr && includeSTRow->isIncludeST();
     return choices;
 }
@@ -127,7 +127,7 @@ void CSelectStockCondition::setChoices (const SelectStockChoices& choices)
     if (signalRow != nullptr)
         signalRow->setChoices (choices.signals);
     if (overlayRow != nullptr)
-        overlayRow->setChoices (choices.overlays);
+        overlayRow->setChoices (choices.furtherConditions);
     if (includeSTRow != nullptr)
         includeSTRow->setIncludeST (choices.includeST);
 }

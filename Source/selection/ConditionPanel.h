@@ -8,7 +8,7 @@
 
 struct SelectStockChoices
 {
-    juce::StringArray ranges {}, signals {}, overlays {};
+    juce::StringArray ranges {}, signals {}, furtherConditions {};
     bool includeST = false;
 
     bool operator== (const SelectStockChoices&) const = default;

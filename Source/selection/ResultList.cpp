@@ -168,7 +168,7 @@ void CSelectStockResult::showTable()
 {
     const auto& style = *findRow (listStyles, &ListStyle::kind, kind);
     const auto settings = makeObject ({ { "QuotationViewType", style.tableType }, { "sortTitleId", style.sortField } });
-    tablePanel.show ({ .componentName = style.name, .groupName = getGroupName() }, settings,
+    tablePanel.show ({ .componentName = style.name, .pageTitle = getPageTitle() }, settings,
                      [this] (const PanelContext& context) { return makeTable (context); });
     view = static_cast<CQuotationViewWithResult*> (tablePanel.get());
     showSelectionInOtherPanels (*this, *view);

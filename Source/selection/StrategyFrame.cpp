@@ -22,7 +22,7 @@ TeacherSelector::~TeacherSelector()
     if (usageRecords == nullptr || shownEntryId.isEmpty())
         return;
     usageRecords->recordStockOnShow ({ getStockCode(), getStockName() });
-    usageRecords->leaveAllPages();
+    usageRecords->endAllVisits();
 }
 
 // Reads how the user left each sub-page, so that it opens in the same state. The one that he saw last is stored apart from the others.
@@ -53,7 +53,7 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
 
 void TeacherSelector::createSidebar()
 {
-    sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = sidebarName, .groupName = title });
+    sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = sidebarName, .pageTitle = title });
     sidebar->entryHeight = entryHeight;
     sidebar->onItemSelected = [this] (const juce::String& subPage, const juce::String& entryId)
     {
@@ -124,7 +124,7 @@ void TeacherSelector::showAdvert (const juce::String& advertAddress)
 // Shows a page beside the sidebar. If it is a web page, `changeAddress` may change its address before it loads.
 void TeacherSelector::showPage (const juce::String& name, const juce::var& state, const std::function<void (juce::String&)>& changeAddress)
 {
-    page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
+    page.showPage ({ .name = name + ".json", .pageTitle = getPageTitle(), .entryTitle = sidebar->getSelectedTitle(),
                      .openingOptions = state, .urlFilter = changeAddress });
 }
 

@@ -108,7 +108,7 @@ bool FrameActions::mayOpen (const stMenuItem& entry)
     if (hasRight && ! mustSignIn && maySeePage (entry.page_name))
         return true;
     if (isVisitor)
-        owner.showLoginWindow ({ .source = entry.menu_name, .backToHome = false });
+        owner.showLoginWindow ({ .source = entry.menu_name, .showHomePage = false });
     return false;
 }
 
@@ -128,7 +128,7 @@ void FrameActions::runMenuEntry (const stMenuItem& entry, const MenuPath& path)
 // The user's first watch list, beginning with its first security.
 static ComponentParams firstWatchList()
 {
-    const GroupName group (getMyStockGroupName());
+    const auto group = getDefaultGroup();
     const auto codes = getStocksOfGroup (group);
     if (codes.isEmpty())
         return {};
@@ -192,7 +192,7 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
     else if (isOneOf (page, watchListChartPages))
         openWatchListCharts (page, menuTitles);
     else
-        pages.openPage ({ .file = page, .params = chooseParams (entry), .openingOptions = withArticle (entry.extend), .openSource = menuTitles });
+        pages.openPage ({ .file = page, .params = chooseParams (entry), .openingOptions = withArticle (entry.extend), .openedFrom = menuTitles });
 }
 
 // Reads what a menu entry names for its page: a security, a list, and the activity to which the page belongs.
@@ -230,7 +230,7 @@ void FrameActions::showStockView (StockView view, const juce::String& code, cons
 
     const auto params = keepsSecurity ? pages.getParamsOfShownPage() : ComponentParams { .code = code };
     const auto viewToOpen = makeObject ({ { "DetailType", static_cast<int> (view) } });
-    openStockDetailPage ({ .sender = mainContentName, .params = params, .openSource = menuTitles }, viewToOpen);
+    openStockDetailPage ({ .sender = mainContentName, .params = params, .openedFrom = menuTitles }, viewToOpen);
 }
 
 // Shows the charts of several shares side by side: those of the watch list on show, or of the user's first watch list.
@@ -241,7 +241,7 @@ void FrameActions::openWatchListCharts (const juce::String& page, const juce::St
     if (params.stockList.isEmpty())
         showBubble ("暂无自选股"_s);
     else
-        pages.openPage ({ .file = page, .params = params, .openSource = menuTitles });
+        pages.openPage ({ .file = page, .params = params, .openedFrom = menuTitles });
 }
 
 // Does what a menu entry without a page stands for: it opens a dialog or a web page, shows an indicator, or ends the program.
@@ -298,7 +298,7 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
 {
     const int barPeriod = name == "小时策略"_s ? hourBars : dayBars;
     if (! pages.isStockPageShown())
-        return openStockKLine ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openSource = menuTitles },
+        return openStockKLine ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openedFrom = menuTitles },
                                makeKChartParams (barPeriod, name));
 
     recordNewVisit (menuTitles);
@@ -312,7 +312,7 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
 void FrameActions::showMinuteIndicator (const juce::String& formula, const juce::StringArray& menuTitles)
 {
     if (! pages.isStockPageShown())
-        return openStockMinute ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openSource = menuTitles }, formula);
+        return openStockMinute ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openedFrom = menuTitles }, formula);
     recordNewVisit (menuTitles);
     auto* stockPage = dynamic_cast<Stock_Detail*> (pages.getMainPanel());
     if (stockPage != nullptr && pages.getStockView() == StockView::minute)
@@ -357,7 +357,7 @@ void FrameActions::runTitleButton (TitleButton button)
             break;
         case TitleButton::messages: openInMainWindow (MessagePageTemplate, "消息中心"_s); break;
         case TitleButton::userName: owner.openUrlWithToken ({}); break;          // the first page of 用户中心
-        case TitleButton::login: owner.showLoginWindow ({ .source = "主菜单"_s, .backToHome = false }); break;
+        case TitleButton::login: owner.showLoginWindow ({ .source = "主菜单"_s, .showHomePage = false }); break;
         case TitleButton::skin: showSkinMenu(); break;
         case TitleButton::minimise:
             if (auto* window = pages.getPeer())

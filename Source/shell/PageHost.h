@@ -11,7 +11,7 @@ struct PageOpening
     juce::String      file {};
     ComponentParams   params {};
     juce::var         openingOptions {};                 // for instance which view the page begins with
-    juce::StringArray openSource {};                     // the menu entries that led there
+    juce::StringArray openedFrom {};                     // the menu entries that led there
     bool              fromHistory = false;               // true: going back, which adds nothing to the history
 };
 

@@ -143,7 +143,7 @@ bool FrameActions::takeKeyForMainWindow (const juce::KeyPress& key)
     else if (code == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)
         switchMinuteAndKLine();
     else if (code == juce::KeyPress::F6Key)
-        openMyStockPage ({ .sender = mainContentName, .params = { .sourceLinkage = getMyStockGroupName(),
+        openMyStockPage ({ .sender = mainContentName, .params = { .sourceLinkage = DefaultWatchListName,
                                                                   .typeLinkage = ComponentParams::watchListGroup } });
     else if (auto* panel = pages.getMainPanel(); code == juce::KeyPress::F10Key && panel != nullptr)
         showCompanyData (*panel);

@@ -116,7 +116,7 @@ void SingleVarietyInformation::showPanelOfTab (int tab)
     if (! allowedKinds.contains (PanelFactory::kindOf (name)))
         return;
     settings.getDynamicObject()->setProperty ("isInColumn", true);               // the wheel scrolls the column instead of the chart
-    const bool isMade = tabPanel.show ({ .componentName = name, .groupName = getGroupName(), .params = params }, settings);
+    const bool isMade = tabPanel.show ({ .componentName = name, .pageTitle = getPageTitle(), .params = params }, settings);
     if (! isMade)
         return;
     scrolledPart.addAndMakeVisible (*tabPanel.get());    // the panel scrolls together with the figures above it

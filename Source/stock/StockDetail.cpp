@@ -116,7 +116,7 @@ void Stock_Detail::readCommonSettings (const juce::var& settings)
 void Stock_Detail::createSidebar (const juce::var& settings, int wantedView)
 {
     const int viewToOpen = chooseView (settings, wantedView);
-    sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .groupName = "个股详情页"_s });
+    sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .pageTitle = "个股详情页"_s });
     sidebar->companyDataId = "qzp_f10";
     sidebar->onItemSelected = [this] (const juce::String& name, const juce::String& id) { return viewChosen (name, id); };
     sidebar->askWhetherPageFailed = [this] { return view.hasFailed(); };
@@ -173,7 +173,7 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
     params = getComponentParams();
     if (forNewPanels.code.isNotEmpty())
         params.code = forNewPanels.code;
-    view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .openingOptions = makeOptionsWith (lastChartStates),
+    view.showPage ({ .name = name + ".json", .pageTitle = getPageTitle(), .params = params, .openingOptions = makeOptionsWith (lastChartStates),
                      .urlFilter = changeAddress });
     letFollowView (sidebar.get());
     letFollowView (analysis.get());

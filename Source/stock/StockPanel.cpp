@@ -61,7 +61,7 @@ void StockPanel::tellPageOfSecurity()
 {
     if (isMainModule && params.code.isNotEmpty())
         postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,
-                                .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+                                .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
 void StockPanel::drawFrame (juce::Graphics& g, int colourId) const

@@ -52,7 +52,7 @@ juce::String buildUserInfoText()
     return juce::JSON::toString (info);
 }
 
-juce::String getWatchListCodes() { return getStocksOfGroup (GroupName (getMyStockGroupName())).joinIntoString (","); }
+juce::String getWatchListCodes() { return getStocksOfGroup (getDefaultGroup()).joinIntoString (","); }
 
 void sendUserData (BaseBrowser& browser)
 {

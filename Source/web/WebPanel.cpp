@@ -65,7 +65,7 @@ Web_Component::Web_Component (const PanelContext& context) : BaseComponent (cont
     marketData.browser = browser;
     watchListCallback = getWatchLists().changed.subscribe ([this] (WatchListChange, const GroupName& group, const GroupName&)
     {
-        if (group.text == getMyStockGroupName())
+        if (group.text == getDefaultGroup().text)
             watchListChanged();
     });
 }
@@ -377,10 +377,10 @@ void Web_Component::setStockLinkage (const juce::String& code)
 
 void Web_Component::showInOtherPanels (const juce::String& code)
 {
-    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
-// Notes that the user has gone on to another share in the page. The page shows this share already, so it needn't load again.
+// Notes that the user has gone on to another share in the page, which needn't load again. Page Down keeps its list only if the share is in it.
 void Web_Component::rememberStockOfPage (const juce::String& code)
 {
     if (! params.stockList.contains (code))
@@ -414,7 +414,7 @@ void Web_Component::toKPage (const juce::String& code, const juce::StringArray& 
 void Web_Component::toTimePage (const juce::String& code, const juce::StringArray& codes)
 {
     if (! showInChartBeside (StockView::minute, code) && code.isNotEmpty())
-        openStockMinute ({ .sender = "Web_Component", .params = { .code = code, .stockList = codes }, .openSource = { getGroupName() } });
+        openStockMinute ({ .sender = "Web_Component", .params = { .code = code, .stockList = codes }, .openedFrom = { getPageTitle() } });
 }
 
 // The page tells its title. The title of a page's main panel is also that of the tab in the main window.

@@ -14,7 +14,7 @@ public:
     ~Web_Component() override;
 
     void setUrlTemplate (const juce::String& url);       // with #stock#, #token#, ...
-    juce::String getPageTitle() const { return pageTitle; }
+    juce::String getWebPageTitle() const { return pageTitle; }
 
     void applyLayoutParams (const juce::var& settings) override;
     void commandArrived (const ComponentCommand& command) override;

@@ -213,7 +213,7 @@ struct DesktopWindows::Interceptor
         if (! DoubleClicks::isWheel (button))
             MenuMouse::letMenuAcceptClick (button.window);
         if (button.type == ButtonPress)
-            pressed (button.window, button.time);
+            userActedIn (button.window, button.time);
     }
 
     void keyChanged (const XKeyEvent& key)
@@ -222,12 +222,12 @@ struct DesktopWindows::Interceptor
         if (key.type == keyRelease)
             return;
         WindowKeys::updateModifiers (key);
-        pressed (key.window, key.time);
+        userActedIn (key.window, key.time);
     }
 
-    void pressed (Window window, Time time)
+    void userActedIn (Window window, Time time)
     {
-        windowKeys.pressed (time);
+        windowKeys.notePress (time);
         windowUsed (window);
     }
 

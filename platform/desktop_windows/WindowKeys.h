@@ -16,7 +16,7 @@ public:
     void pageShown (Window window);                      // which may have asked for the keyboard in vain
     static void tellFormerWindow (Window newWindow);     // that it has lost the keyboard to the new one
     static void giveKeysToComponent (juce::ComponentPeer& peer);                 // when the toolkit has overlooked that its window has the keyboard
-    void pressed (Time time) { lastPress = time; }       // a key or a button
+    void notePress (Time time) { lastPress = time; }     // a key or a button
     Time getLastPress() const { return lastPress; }
     void noteKey (const XKeyEvent& key);                 // it was pressed or released
     static void updateModifiers (const XKeyEvent& press);        // Ctrl, Shift and Alt, as the display counts them

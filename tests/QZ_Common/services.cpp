@@ -301,7 +301,7 @@ TEST_F (Services, OpenPagesFormAStackAndWaitInAFile)
     records.updatePage ("K线浏览"_s, R"({"from":"list"})");
     records.closePage ("nowhere");
     records.closePage ("K线浏览"_s);
-    records.leaveAllPages();
+    records.endAllVisits();
     records.writeRecordText ("no json");
     records.writeRecordText (R"({"x":")" + juce::String::repeatedString ("x", 20000) + "\"}");
 

@@ -25,7 +25,7 @@ protected:
     // As a page would hold it. 30 rows fit.
     template <typename Panel> std::unique_ptr<Panel> makePanel (const juce::String& settings = {})
     {
-        auto panel = std::make_unique<Panel> (PanelContext { .componentName = "List", .groupName = "Page" });
+        auto panel = std::make_unique<Panel> (PanelContext { .componentName = "List", .pageTitle = "Page" });
         panel->setVisible (true);
         panel->setSize (1280, 26 + 30 * 26 + 3);
         if (settings.isNotEmpty())

@@ -23,7 +23,7 @@ protected:
 TEST_F (NarrowList, FollowsItsGroupAndTellsTheRowThatIsChosen)
 {
     groups["A"] = { "SH600000", "SZ000001", "SH600036" };
-    CLiteQuotationComponent list (PanelContext { .componentName = "Lite", .groupName = "Page", .params = { .sourceLinkage = "A" } });
+    CLiteQuotationComponent list (PanelContext { .componentName = "Lite", .pageTitle = "Page", .params = { .sourceLinkage = "A" } });
     list.setSize (270, 900);
     list.setVisible (true);
     runMessageLoop (50);

@@ -34,7 +34,7 @@ protected:
         auto settings = file["FIRSTCOMPONENT"]["Archive"].clone();
         settings.getDynamicObject()->setProperty ("typeLinkage", 1);
         settings["CombineContent"][1].getDynamicObject()->setProperty ("SourceLinkage", group);
-        page = std::make_unique<CombineComponentEx> (PanelContext { .componentName = "CombineComponent", .groupName = "自选股"_s,
+        page = std::make_unique<CombineComponentEx> (PanelContext { .componentName = "CombineComponent", .pageTitle = "自选股"_s,
                                                                    .stateToRestore = left, .params = { .code = code } });
         page->setVisible (true);
         page->applyLayoutParams (settings);

@@ -64,16 +64,16 @@ TEST (Panel, ARefusedPageComesByItselfAndDailyFiguresFollowTheDay)
         library_test::control ("next dvex::QZdata_get fail");
         panel.setUrlTemplate (isDaily ? "#addr#/open#newEachDay#" : "#addr#/open");
         ASSERT_TRUE (waitUntil ([&] { return panel.hasFailed(); }));
-        ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle().isNotEmpty(); }));
+        ASSERT_TRUE (waitUntil ([&] { return panel.getWebPageTitle().isNotEmpty(); }));
         EXPECT_FALSE (panel.hasFailed());
 
-        const auto loaded = panel.getPageTitle();
+        const auto loaded = panel.getWebPageTitle();
         panel.reloadData();                              // the connection was lost for a moment
         runMessageLoop (500);
-        EXPECT_EQ (panel.getPageTitle(), loaded);
+        EXPECT_EQ (panel.getWebPageTitle(), loaded);
         library_test::control ("clock nextday");
         panel.reloadData();
-        EXPECT_EQ (waitUntil ([&] { return panel.getPageTitle() != loaded; }, isDaily ? 20000 : 500), isDaily) << "what is filled in stays";
+        EXPECT_EQ (waitUntil ([&] { return panel.getWebPageTitle() != loaded; }, isDaily ? 20000 : 500), isDaily) << "what is filled in stays";
     }
 }
 
@@ -91,11 +91,11 @@ TEST (Panel, NewsOfTheWatchListComesWithItsFirstShare)
     panel.setUrlTemplate ("#addr#/open?codes=#mystocks##staysAtSignIn#");
     for (const juce::String shown : { "1", "2SH600000", "2SH600000" })           // later on, an article may be open
     {
-        EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == shown; }, 20000)) << shown;
+        EXPECT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == shown; }, 20000)) << shown;
         panel.postCommand (ComponentCommand (HubCommand::userChanged));          // he signs in again
         runMessageLoop (500);
         codes.add (codes.isEmpty() ? "SH600000" : "SH600036");
-        getWatchLists().changed.call (WatchListChange::changed, GroupName (getMyStockGroupName()), GroupName());
+        getWatchLists().changed.call (WatchListChange::changed, getDefaultGroup(), GroupName());
         runMessageLoop (500);
     }
 }
@@ -187,10 +187,10 @@ TEST (Panel, ReturnAndArrowKeysAreForAPageThatMarksAShareOrADay)
     window.addAndMakeVisible (panel);
     panel.setSize (600, 400);
     panel.setUrlTemplate ("#addr#/open#takesReturn#");
-    ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "ready"; }, 20000));
+    ASSERT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == "ready"; }, 20000));
     for (const auto& [code, name] : { std::pair (juce::KeyPress::returnKey, "Enter"), { juce::KeyPress::leftKey, "ArrowLeft" },
                                       { juce::KeyPress::rightKey, "ArrowRight" } })
-        EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (code)) && panel.getPageTitle() == name; })) << name;
+        EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (code)) && panel.getWebPageTitle() == name; })) << name;
 }
 
 TEST (Panel, ADiagnosisAlsoListsSharesThatJoinTheWatchListLater)
@@ -222,7 +222,7 @@ TEST (Panel, ARankingThatWasEmptyAtFirstShowsAShareBesideItOnceItHasSome)
     window.addAndMakeVisible (panel);
     panel.setSize (1300, 400);
     panel.setUrlTemplate ("#addr#/open");
-    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "nothing, then a share"; }, 20'000)) << panel.getPageTitle();
+    EXPECT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == "nothing, then a share"; }, 20'000)) << panel.getWebPageTitle();
 }
 
 TEST (Panel, AListThatIsReadOnLaterGoesOnWhereItEnded)
@@ -263,7 +263,7 @@ TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
     window.addAndMakeVisible (panel);
     panel.setSize (600, 400);
     panel.setUrlTemplate ("#addr#/open");
-    ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "none"; }, 90'000));
+    ASSERT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == "none"; }, 90'000));
     const juce::KeyPress tab (juce::KeyPress::tabKey), back (juce::KeyPress::tabKey, juce::ModifierKeys::shiftModifier, 0),
                          enter (juce::KeyPress::returnKey);
     EXPECT_FALSE (panel.keyPressed (tab)) << "meant for a list beside the page";
@@ -273,26 +273,26 @@ TEST (Panel, LinksAndTilesAreReachedByTabAndOpenedByReturn)
                                       { tab, "link" }, { back, "none" }, { back, "tile" } })
     {
         EXPECT_TRUE (panel.keyPressed (key));
-        ASSERT_TRUE (waitUntil ([&] { return panel.getPageTitle() == title; })) << title;
+        ASSERT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == title; })) << title;
     }
     panel.giveAwayKeyboardFocus();
-    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "none"; })) << "the next key is for another panel";
+    EXPECT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == "none"; })) << "the next key is for another panel";
     panel.grabKeyboardFocus();
     panel.keyPressed (back);
-    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "link"; }));
+    EXPECT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == "link"; }));
     findChild<CCefBrowser> (panel, [] (auto&) { return true; })->handleHostMessage ({ .text = "qzClicked" });
     EXPECT_FALSE (panel.keyPressed (enter)) << "a click has taken the mark away";
     panel.keyPressed (tab);
     panel.keyPressed (enter);
-    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "opened"; }));
+    EXPECT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == "opened"; }));
     panel.keyPressed (back);
     EXPECT_TRUE (panel.keyPressed (enter));
-    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "none"; }));
+    EXPECT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == "none"; }));
     EXPECT_FALSE (panel.keyPressed (enter)) << "the page that a link has led to has none marked";
     panel.keyPressed (tab);
-    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "link"; }));
+    EXPECT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == "link"; }));
     panel.keyPressed (juce::KeyPress (juce::KeyPress::downKey));
-    EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "none"; })) << "the next Return is for what the arrow keys mark";
+    EXPECT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == "none"; })) << "the next Return is for what the arrow keys mark";
 }
 
 TEST (Panel, WhatHardlyMovedNeitherRoseNorFell)
@@ -349,7 +349,7 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
         window.addAndMakeVisible (*panel);
         panel->setSize (600, 400);
         panel->setUrlTemplate (address);
-        EXPECT_TRUE (waitUntil ([&] { return panel->getPageTitle().isNotEmpty(); }, 90'000));
+        EXPECT_TRUE (waitUntil ([&] { return panel->getWebPageTitle().isNotEmpty(); }, 90'000));
         return panel;
     };
     const auto signInAnother = []
@@ -360,18 +360,18 @@ TEST (Panel, TheChosenOrderOfARankingComesBackToItsUserOnly)
 
     signInUser();
     auto panel = open ("#addr#/open?kind=sd_reports&user=0");
-    ASSERT_EQ (panel->getPageTitle(), "by code");
+    ASSERT_EQ (panel->getWebPageTitle(), "by code");
     panel->setBrowserTitle ({});
     panel->commandArrived (ComponentCommand (HubCommand::userChanged));          // he signs in again
-    EXPECT_TRUE (waitUntil ([&] { return panel->getPageTitle().isNotEmpty(); }));
-    EXPECT_EQ (panel->getPageTitle(), "by code");
+    EXPECT_TRUE (waitUntil ([&] { return panel->getWebPageTitle().isNotEmpty(); }));
+    EXPECT_EQ (panel->getWebPageTitle(), "by code");
     state = panel->getPageState();
     signInAnother();
     panel->commandArrived (ComponentCommand (HubCommand::userChanged));
-    EXPECT_TRUE (waitUntil ([&] { return panel->getPageTitle() == "its own"; }));
-    EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getPageTitle(), "its own");
+    EXPECT_TRUE (waitUntil ([&] { return panel->getWebPageTitle() == "its own"; }));
+    EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getWebPageTitle(), "its own");
     signInUser();
-    EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getPageTitle(), "by code");
+    EXPECT_EQ (open ("#addr#/open?kind=sd_reports&user=1")->getWebPageTitle(), "by code");
 }
 
 TEST (Panel, TheCalendarComesBackToADayOfAnotherMonthWithRoomForAllNumbers)
@@ -423,12 +423,12 @@ TEST (Panel, AnArticleComesBackWithItsListBehindIt)
         window.addAndMakeVisible (panel);
         panel.setSize (600, 400);
         panel.setUrlTemplate (isReturn ? "#addr#/open?kind=news&user=1" : "#addr#/open?kind=news&user=0");
-        EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "article"; }, 30'000)) << isReturn;
+        EXPECT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == "article"; }, 30'000)) << isReturn;
         state = panel.getPageState();
         if (! isReturn)
             continue;                                    // a security opens
         EXPECT_TRUE (waitUntil ([&] { return panel.keyPressed (juce::KeyPress (juce::KeyPress::escapeKey)); }));
-        EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == "list"; }));
+        EXPECT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == "list"; }));
     }
 }
 
@@ -446,7 +446,7 @@ TEST (Panel, ShowsTheShareThatWasChosenWhileItWasHiddenAndCopiesWhatIsMarked)
         panel.commandArrived (ComponentCommand (HubCommand::stockChosen).set ("Code", code));
         CLookAndFeelMgr::getInstance()->setStyle (skin);
         panel.setVisible (true);
-        EXPECT_TRUE (waitUntil ([&] { return panel.getPageTitle() == code; })) << code;
+        EXPECT_TRUE (waitUntil ([&] { return panel.getWebPageTitle() == code; })) << code;
         EXPECT_TRUE (panel.keyPressed ({ 'c', juce::ModifierKeys::ctrlModifier, 0 }));
         EXPECT_TRUE (waitUntil ([&] { return juce::SystemClipboard::getTextFromClipboard() == code; })) << code;
         panel.setVisible (false);

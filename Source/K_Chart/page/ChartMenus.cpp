@@ -97,7 +97,7 @@ void ChartMenus::chartButtonClicked (ChartButton button)
 }
 
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
-bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()), change); }
+bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ chart.getStockCode() }, getDefaultGroup(), change); }
 
 // Adds shares to a watch list or removes them, and tells the user. False: the list, or a share to remove from it, wasn't found.
 bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)

@@ -55,7 +55,7 @@ void ChartTitle::showPeriod()
 bool ChartTitle::isInMyStock() const
 {
     const auto& lists = getWatchLists();
-    return isOffered (lists.isInGroup) && lists.isInGroup (pricePane.getData().getCode(), GroupName (getMyStockGroupName()));
+    return isOffered (lists.isInGroup) && lists.isInGroup (pricePane.getData().getCode(), getDefaultGroup());
 }
 
 // Shows the name and the values of a formula in the title line. House indicators also get a button for films about them.

@@ -64,7 +64,7 @@ QZ_KChart::~QZ_KChart()
 {
     auto* usage = UsageRecords::getInstance();
     if (usage != nullptr && isFullChart())
-        usage->leaveAllPages();
+        usage->endAllVisits();
 }
 
 // Sets up the chart as its page needs it, with the user's settings and what he saw here last. A chart of indices begins with the first one.
@@ -343,7 +343,7 @@ void QZ_KChart::tellLinkedPanels()
     const bool isOnSecurityPage = isMainModule && getComponentName() == "KChart";
     if (isOnSecurityPage)
         postOpenStockCommand ({ .sender = getComponentName(), .code = getStockCode(),
-                                .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+                                .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
 // Shows the next security (step: 1) or the previous one (-1) of the list in which the security on show was chosen.

@@ -47,7 +47,7 @@ FundsTable readPurchases (const PoolData& pool, const juce::Identifier& sumKey)
 
 // Creates the page: a sidebar, buttons for signals and conditions, and two lists of shares.
 CFundsRevealed::CFundsRevealed (const PanelContext& context)
-    : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
+    : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
     constexpr bool allowsOneSignalOnly = true;
     signalButtons.createConditionRow (allowsOneSignalOnly);
@@ -65,8 +65,8 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
 // Creates the list of shares that the chosen investors buy, and below it the list of shares that several kinds of investors buy.
 void CFundsRevealed::createLists()
 {
-    upperList = showListIn (upperPanel, { .componentName = getComponentName() + "Funds", .groupName = pageTitle }, ListKind::fundsRevealed);
-    lowerList = showListIn (lowerPanel, { .componentName = getComponentName() + "Contested", .groupName = lowerTitle }, ListKind::contested);
+    upperList = showListIn (upperPanel, { .componentName = getComponentName() + "Funds", .pageTitle = pageTitle }, ListKind::fundsRevealed);
+    lowerList = showListIn (lowerPanel, { .componentName = getComponentName() + "Contested", .pageTitle = lowerTitle }, ListKind::contested);
     lastUsedList = upperList;
     for (auto* list : { upperList, lowerList })
         showSelectionInOtherPanels (*this, list->getShareList(), [this, list] { shareSelected (*list); });
@@ -114,13 +114,14 @@ void CFundsRevealed::subscribeToPools()
     callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
 }
 
+// In the usage records, each of the two lists counts as a page.
 CFundsRevealed::~CFundsRevealed()
 {
     if (auto* records = UsageRecords::getInstance())
     {
         records->setPageStockInfo (pageTitle, { upperList->getStockCode(), upperList->getStockName() });
         records->setPageStockInfo (lowerTitle, { lowerList->getStockCode(), lowerList->getStockName() });
-        records->leaveAllPages();
+        records->endAllVisits();
     }
 }
 

@@ -58,11 +58,11 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
 
     const juce::var noSettings;
     const auto makeWebPage = [] (const PanelContext& contextOfPage) { return std::make_unique<Web_Component> (contextOfPage); };
-    explanation.show ({ .componentName = "WebBrowser", .groupName = pageTitle }, noSettings, makeWebPage);
+    explanation.show ({ .componentName = "WebBrowser", .pageTitle = pageTitle }, noSettings, makeWebPage);
     explanation.followsOtherPanels = false;
 
     createConditions();
-    results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = pageTitle }, ListKind::featureIndicator);
+    results = showListIn (listPanel, { .componentName = getComponentName() + "List", .pageTitle = pageTitle }, ListKind::featureIndicator);
     subscriptions = results->subscribeTo (sharesFromServer);
     createButtons();
 }
@@ -91,16 +91,16 @@ void CFormulaSelectStock::createButtons()
     addChildComponent (activityButton);
 }
 
-CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
+CFormulaSelectStock::~CFormulaSelectStock() { recordEndOfVisit(); }
 
 // The usage records learn that the user has left the indicator, and which share he looked at last.
-void CFormulaSelectStock::leaveUsagePage()
+void CFormulaSelectStock::recordEndOfVisit()
 {
     auto* records = UsageRecords::getInstance();
     if (records == nullptr || shownIndicator.isEmpty())
         return;
     records->recordStockOnShow ({ getStockCode(), getStockName() });
-    records->leaveAllPages();
+    records->endAllVisits();
 }
 
 // Opens the page as the user left it. It offers all indicators, unless the settings name a single one.
@@ -204,7 +204,7 @@ void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
 // Explains an indicator, and lists the shares that show its signal.
 void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
-    leaveUsagePage();
+    recordEndOfVisit();
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
     showExplanation();
@@ -230,7 +230,7 @@ void CFormulaSelectStock::showExplanation()
 void CFormulaSelectStock::showNoIndicator()
 {
     stateOfLastVisit = getPageState();
-    leaveUsagePage();
+    recordEndOfVisit();
     shownIndicator.clear();
     sharesFromServer.cancelRequest();
     results->clearResults();

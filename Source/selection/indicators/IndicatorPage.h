@@ -37,7 +37,7 @@ private:
     void requestShares();
     SelectStockChoices completeConditions();
     void showOrHideActivity();
-    void leaveUsagePage();
+    void recordEndOfVisit();
 
     const juce::String eventId;                          // of an activity for trial users, to which the page may lead
     std::vector<IndicatorGroup> indicatorGroups;         // all there are, whatever the rights

@@ -92,7 +92,7 @@ void ReportComponent::showTab (const juce::String& id, int index)
     shownTab = id;
     const auto makePage = [] (const PanelContext& context) { return std::make_unique<Web_Component> (context); };
     if (! webPage)
-        webPage.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .stateToRestore = getStateToRestore() }, {}, makePage);
+        webPage.show ({ .componentName = "WebBrowser_2", .pageTitle = "研报策略"_s, .stateToRestore = getStateToRestore() }, {}, makePage);
     static_cast<Web_Component*> (webPage.get())->setUrlTemplate (getAddressOfTab (index));
     resized();
 }

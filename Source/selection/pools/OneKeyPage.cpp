@@ -53,7 +53,7 @@ int getIdInPastResults (const juce::String& combinationId) { return combinationI
 
 // Creates a page with a sidebar that lists combinations of conditions, and with the shares that meet the selected combination.
 CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
-    : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
+    : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
     sidebar.entryHeight = entryHeight;
     sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return isOnlyMarkingEntry || chooseEntry (id); };
@@ -74,7 +74,7 @@ void CYIJianSanDiao::showMenuLater (const juce::String& id)
 // Creates the list of the shares that meet the conditions.
 void CYIJianSanDiao::createShareList()
 {
-    results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = pageTitle }, ListKind::signalCombination);
+    results = showListIn (listPanel, { .componentName = getComponentName() + "List", .pageTitle = pageTitle }, ListKind::signalCombination);
     results->offerPastResults ([this]
     {
         return PastResultsSource { .kind = ListKind::signalCombination, .combination = getIdInPastResults (sidebar.getSelectedId()) };
@@ -102,7 +102,7 @@ CYIJianSanDiao::~CYIJianSanDiao()
     if (auto* records = UsageRecords::getInstance())
     {
         records->recordStockOnShow ({ getStockCode(), getStockName() });
-        records->leaveAllPages();
+        records->endAllVisits();
     }
 }
 

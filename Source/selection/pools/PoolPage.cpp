@@ -110,7 +110,7 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
 // Creates the list of the pool's shares.
 void PoolPage::createShareList()
 {
-    results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = style.title }, style.listKind);
+    results = showListIn (listPanel, { .componentName = getComponentName() + "List", .pageTitle = style.title }, style.listKind);
     auto& shareList = results->getShareList();
     shareList.getModel().valueProvider = [this] (auto& code, auto& columnKey, auto& cell) { return fillCell (code, columnKey, cell); };
     shareList.doubleClickHook = [this] (auto& code, auto& columnKey) { return openResearchPaperIfClicked (code, columnKey); };
@@ -119,14 +119,14 @@ void PoolPage::createShareList()
 
 bool PoolPage::isBoughtByFunds (const juce::String& code) const { return readInt (findRecord (code.toStdString()), "zjjmQc") > 0; }
 
-// Adds a button that shows how the shares of the pool did in the past.
+// Adds a button to the page or to its list, which shows how the shares of the pool did in the past.
 void PoolPage::offerPastResults()
 {
     const auto getSource = [this]
     {
         PastResultsSource source { .pool = style.strategyPool, .kind = style.listKind };
         if (conditions != nullptr)
-            source.conditions = conditions->getCommittedChoices().overlays;
+            source.conditions = conditions->getCommittedChoices().furtherConditions;
         return source;
     };
     if (style.listKind == ListKind::marginTrading)
@@ -217,7 +217,7 @@ void PoolPage::restoreState()
 
 void PoolPage::restoreConditions (const juce::var& state)
 {
-    SelectStockChoices choices { .overlays = readTexts (state["overlay"]) };
+    SelectStockChoices choices { .furtherConditions = readTexts (state["overlay"]) };
     if (const auto signal = readText (state, "formula"); signal.isNotEmpty())
         choices.signals.add (signal);
     conditions->setCommittedChoices (choices);
@@ -232,7 +232,7 @@ juce::var PoolPage::getPageState() const
     if (conditions != nullptr)
     {
         state.set ("formula", conditions->getCommittedCondition());
-        state.set ("overlay", conditions->getCommittedChoices().overlays);
+        state.set ("overlay", conditions->getCommittedChoices().furtherConditions);
     }
     if (nameOfList.isNotEmpty())
         state.set ("name", nameOfList);
@@ -260,7 +260,7 @@ void PoolPage::requestShares()
     const auto chosen = conditions != nullptr ? conditions->getChoices() : SelectStockChoices();
     const juce::String signal = chosen.signals[0];       // The user can choose only one. Empty: he has chosen none.
     results->refreshList();
-    poolData->request ({ .signal = signal, .conditions = chosen.overlays });
+    poolData->request ({ .signal = signal, .conditions = chosen.furtherConditions });
 }
 
 // Clears the conditions, if the user confirms this.

@@ -89,7 +89,7 @@ void TeacherTarget::openPage (const PoolStyle& style, const juce::var& formerSta
 {
     const auto makePage = [&style] (const PanelContext& context) { return std::make_unique<PoolPage> (context, style); };
     const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });
-    shownPool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(), .stateToRestore = formerState }, settings, makePage);
+    shownPool.show ({ .componentName = getComponentName() + "Pool", .pageTitle = getPageTitle(), .stateToRestore = formerState }, settings, makePage);
 }
 
 void TeacherTarget::resized()

@@ -75,7 +75,7 @@ void AnalysisComponent::showList (const PanelContext& list)
 void AnalysisComponent::showWebPage()
 {
     const auto formerState = showsWebPage() ? juce::var() : webPageState;
-    const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .groupName = "专家分析"_s, .stateToRestore = formerState };
+    const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .pageTitle = "专家分析"_s, .stateToRestore = formerState };
     replacePanel ("WebBrowser", webPage, makeObject ({ { "url", url } }));
 }
 
@@ -95,17 +95,17 @@ void AnalysisComponent::showPanel (const juce::String& name)
     if (name == panelsOfTabs[watchListTab])
         showWatchList (shownGroup.getName());
     else if (name == panelsOfTabs[recentTab])
-        showList ({ .componentName = name, .groupName = "最近浏览"_s, .params = { .typeLinkage = ComponentParams::recentlyBrowsed } });
+        showList ({ .componentName = name, .pageTitle = "最近浏览"_s, .params = { .typeLinkage = ComponentParams::recentlyBrowsed } });
     else if (name == panelsOfTabs[webPageTab])
         showWebPage();
 }
 
-// Shows a group of the watch list, also if the panel shows another group of it already.
+// Shows a group of the user's watch list.
 void AnalysisComponent::showWatchList (const juce::String& group)
 {
-    showList ({ .componentName = panelsOfTabs[watchListTab], .groupName = "自选股"_s,
+    showList ({ .componentName = panelsOfTabs[watchListTab], .pageTitle = "自选股"_s,
                 .params = { .sourceLinkage = group, .typeLinkage = ComponentParams::watchListGroup } });
-    content.showGroup (group);
+    content.showGroup (group);                           // showList changes nothing if the panel shows another group already
 }
 
 // A click on a tab shows its panel. Its arrow opens a menu of the watch-list groups, if there are several.

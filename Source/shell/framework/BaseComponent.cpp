@@ -84,7 +84,7 @@ struct ClicksMoveKeyboard : juce::MouseListener
 }
 
 // Makes a panel that other panels can reach by its name. It begins as the user left it.
-BaseComponent::BaseComponent (const PanelContext& context) : componentName (context.componentName), groupName (context.groupName)
+BaseComponent::BaseComponent (const PanelContext& context) : componentName (context.componentName), groupName (context.pageTitle)
 {
     setStateToRestore (context.stateToRestore);
     setOpaque (true);
@@ -159,7 +159,7 @@ void BaseComponent::readCommand (const juce::Message& message)
     }
 }
 
-// Keeps the list in which the security was chosen, so that the user can step through it.
+// Keeps the kind, name and securities of the list in which the user has chosen a security, so that he can step through it.
 void BaseComponent::rememberSourceList (const ComponentCommand& stockChosen)
 {
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");
@@ -256,7 +256,7 @@ void BaseComponent::applyLayoutParams (const juce::var& settings)
         showRiskNoticeWithoutLink();
 }
 
-// Reads to which list of securities this panel belongs.
+// Reads the kind and the name of the list of securities to which this panel belongs.
 void BaseComponent::readSourceList (const juce::var& settings)
 {
     params.typeLinkage = settings["TypeLinkage"];

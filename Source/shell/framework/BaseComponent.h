@@ -31,7 +31,7 @@ public:
     ~BaseComponent() override;
 
     const juce::String& getComponentName() const { return componentName; }       // in the hub
-    const juce::String& getGroupName() const { return groupName; }               // title of the page
+    const juce::String& getPageTitle() const { return groupName; }               // of the page around this panel
 
     void subscribe (int commandNumber, const juce::String& sender);              // follows that sender's broadcasts
     bool isSubscribed (int commandNumber, const juce::String& sender) const;     // exact name

@@ -22,7 +22,7 @@ juce::String completeAddress (juce::String address, const std::function<void (ju
     return address;
 }
 
-// Tells a web panel which address to load: the one in the page file, or else the one for which the page was opened.
+// Tells a web panel its address: that in the page file, or else that for which the page was opened. It came with a title, in place of a list.
 void prepareWebPanel (const juce::var& settings, const juce::String& addressInPageFile, const ComponentParams& params)
 {
     auto& values = *settings.getDynamicObject();
@@ -117,8 +117,8 @@ bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->find
 
 BaseContent* BaseContent::keyboardContainer = nullptr;
 
-// openSource names the menu entries that have led the user here. The last of them is the title of the page, until setGroupName changes it.
-BaseContent::BaseContent (const juce::StringArray& openSource) : RecordedPageView (openSource), groupName (openSource[openSource.size() - 1])
+// openedFrom names the menu entries that have led the user here. The last of them is the title of the page, until setGroupName changes it.
+BaseContent::BaseContent (const juce::StringArray& openedFrom) : RecordedPageView (openedFrom), groupName (openedFrom[openedFrom.size() - 1])
 {
     setOpaque (true);
     setSize (600, 400);
@@ -235,7 +235,7 @@ void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, c
 
 std::unique_ptr<BaseComponent> BaseContent::makePanel (const juce::String& name, const ComponentParams& params, const juce::var& formerState) const
 {
-    return PanelFactory::getInstance()->create ({ .componentName = name, .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
+    return PanelFactory::getInstance()->create ({ .componentName = name, .pageTitle = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
                                                   .eventId = formerState["eventId"].toString(), .stateToRestore = formerState, .params = params });
 }
 

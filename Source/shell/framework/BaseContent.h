@@ -10,7 +10,7 @@ void paintFoldStrip (juce::Graphics& g, const juce::Component& button);
 class BaseContent : public juce::Component, public BaseComponent::Listener, public RecordedPageView
 {
 public:
-    explicit BaseContent (const juce::StringArray& openSource = {});             // path the page was opened by, for usage records
+    explicit BaseContent (const juce::StringArray& openedFrom = {});             // path the page was opened by, for usage records
     ~BaseContent() override;
 
     void setPageName (const juce::String& file) { pageName = file; }             // before building

@@ -142,8 +142,7 @@ PanelContext CombineComponent::makeContext (const juce::String& panelName) const
 {
     auto context = pageContext;
     context.componentName = panelName;
-    const auto& pageTitle = pageContext.groupName;
-    context.groupName = getNameForUsageRecords (PanelFactory::kindOf (panelName), pageTitle);
+    context.pageTitle = getNameForUsageRecords (PanelFactory::kindOf (panelName), pageContext.pageTitle);
     const bool isFirstPanel = content.get() == nullptr;
     if (! isFirstPanel)
     {
@@ -352,7 +351,7 @@ void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
 // The operator wants to know how often reports and announcements are looked at on the page 全景图.
 void CombineComponentEx::recordTabUse (const juce::String& tabText) const
 {
-    if (getGroupName() != "全景图"_s || (tabText != "研报"_s && tabText != "公告"_s))
+    if (getPageTitle() != "全景图"_s || (tabText != "研报"_s && tabText != "公告"_s))
         return;
     reportElementClick ({ .page = "pc首页"_s, .element = "全景图"_s, .firstModule = "功能点击"_s, .secondModule = tabText });
     reportPageView (tabText);

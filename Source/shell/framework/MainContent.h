@@ -8,7 +8,7 @@ struct UserRecord;
 struct LoginRequest
 {
     juce::String source {};                              // who asks, for usage records
-    bool backToHome = true;                              // afterwards close other tabs and show the first page
+    bool showHomePage = true;                            // afterwards close other tabs and show the first page
     bool directLogin = false;                            // sign in at once with the record
     bool asAnotherUser = false;                          // the login page begins empty
     const UserRecord* record = nullptr;                  // fills the login page

@@ -18,7 +18,7 @@ bool PageArea::showPage (const PageFile& page)
     const auto layout = parseJson (file.loadFileAsString());
 
     failure = nullptr;
-    replaceContent (std::make_unique<BaseContent> (page.openSource));
+    replaceContent (std::make_unique<BaseContent> (page.openedFrom));
     if (! layout.isObject())
     {
         getLogger().error ("<load_page>::{}: {}", page.name.toStdString(), file.existsAsFile() ? "no page" : "no such file");
@@ -27,8 +27,8 @@ bool PageArea::showPage (const PageFile& page)
     }
 
     content->setPageName (page.name);
-    if (page.groupName.isNotEmpty())
-        content->setGroupName (page.groupName);
+    if (page.pageTitle.isNotEmpty())
+        content->setGroupName (page.pageTitle);
     content->urlFilter = page.urlFilter;
     if (auto* settings = layout["Archive"].getDynamicObject(); settings != nullptr && page.entryTitle.isNotEmpty())
         settings->setProperty ("realName", page.entryTitle);

@@ -6,11 +6,11 @@
 struct PageFile
 {
     juce::String      name {};                           // "kline.json"
-    juce::String      groupName {};                      // title of the page around it
+    juce::String      pageTitle {};                      // title of the page around it
     juce::String      entryTitle {};                     // of the entry that opens it; told to the panel as "realName"
     ComponentParams   params {};
     juce::var         openingOptions {};
-    juce::StringArray openSource {};
+    juce::StringArray openedFrom {};
     std::function<void (juce::String& url)> urlFilter {};
 };
 

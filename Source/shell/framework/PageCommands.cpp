@@ -25,8 +25,8 @@ void postOpenStockCommand (const SelectStockRequest& request)
     post (toMainContent (HubCommand::stockChosen).from (request.sender)
               .set ("Code", request.code)
               .set ("BlockPath", request.blockPath)
-              .set ("TypeLinkage", request.typeLinkage)
-              .set ("SourceLinkage", request.sourceLinkage)
+              .set ("TypeLinkage", request.kindOfList)
+              .set ("SourceLinkage", request.nameOfList)
               .set ("Time", static_cast<juce::int64> (request.time)));
 }
 
@@ -39,7 +39,7 @@ void postOpenPageCommand (const OpenPageRequest& request)
                        .set ("TypeLinkage", request.params.typeLinkage)
                        .set ("SourceLinkage", request.params.sourceLinkage)
                        .set ("extend", request.openingOptions)
-                       .set ("openSource", request.openSource);
+                       .set ("openSource", request.openedFrom);
     if (! request.params.stockList.isEmpty())
         command.set ("StockList", request.params.stockList);
     post (command);
@@ -82,14 +82,14 @@ void openStockDetail (StockView view, const juce::String& code, const juce::var&
     post (command);
 }
 
-// Opens the page of a security, on which Page Down leads to the next one in the same list.
+// Opens the page of a security with its list, in which Page Down leads to the next one. For a watch list, callers may give only the name.
 void openStockDetailPage (const StockPageRequest& request, const juce::var& viewOptions)
 {
     auto params = request.params;
     if (params.typeLinkage == ComponentParams::watchListGroup && params.stockList.isEmpty())
         params.stockList = getStocksOfGroup (GroupName (params.sourceLinkage));
     postOpenPageCommand ({ .sender = request.sender, .page = "stock_detail.json", .params = params,
-                           .openingOptions = viewOptions, .openSource = request.openSource });
+                           .openingOptions = viewOptions, .openedFrom = request.openedFrom });
 }
 
 void openStockMinute (const StockPageRequest& request, const juce::String& formula)
@@ -117,12 +117,12 @@ void openMyStockPage (const StockPageRequest& request)
 {
     auto params = request.params;
     params.stockList.clear();                            // the page looks up itself what the group holds now
-    postOpenPageCommand ({ .sender = request.sender, .page = "mystock.json", .params = params, .openSource = request.openSource });
+    postOpenPageCommand ({ .sender = request.sender, .page = "mystock.json", .params = params, .openedFrom = request.openedFrom });
 }
 
 void openMultiMinutePage (const StockPageRequest& request)
 {
-    postOpenPageCommand ({ .sender = request.sender, .page = "min4.json", .params = request.params, .openSource = request.openSource });
+    postOpenPageCommand ({ .sender = request.sender, .page = "min4.json", .params = request.params, .openedFrom = request.openedFrom });
 }
 
 void openSelectorZbjPage (const juce::String& sender)

@@ -6,9 +6,9 @@
 #include "shell/framework/ComponentCommand.h"
 #include "shell/framework/ComponentParams.h"
 
-struct SelectStockRequest { juce::String sender {}, code {}, blockPath {}, sourceLinkage {}; int typeLinkage = 0; int64_t time = 0; };
-struct OpenPageRequest { juce::String sender {}, page {}; ComponentParams params {}; juce::var openingOptions {}; juce::StringArray openSource {}; };
-struct StockPageRequest { juce::String sender {}; ComponentParams params {}; juce::StringArray openSource {}; };
+struct SelectStockRequest { juce::String sender {}, code {}, blockPath {}, nameOfList {}; int kindOfList = 0; int64_t time = 0; };
+struct OpenPageRequest { juce::String sender {}, page {}; ComponentParams params {}; juce::var openingOptions {}; juce::StringArray openedFrom {}; };
+struct StockPageRequest { juce::String sender {}; ComponentParams params {}; juce::StringArray openedFrom {}; };
 struct WebPageRequest { juce::String url {}, title {}, sender {}; bool secondPage = false; };    // secondPage: web_blank2.json
 
 enum class StockView { minute = 0, kLine, companyData, ticks, priceVolume, multiPeriod };            // "DetailType"

@@ -13,7 +13,7 @@ class BaseComponent;
 struct PanelContext
 {
     juce::String               componentName {};         // CONTENTNAME, the name in the hub
-    juce::String               groupName {};             // title of the page that holds the panel
+    juce::String               pageTitle {};             // title of the page that holds the panel
     juce::String               eventId {};               // usage event of selection and strategy pages
     juce::var                  stateToRestore {};        // as the user left the panel, or as the opener of its page wants it
     ComponentParams            params {};                // the page's security and list

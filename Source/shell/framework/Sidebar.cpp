@@ -256,6 +256,7 @@ bool SidebarComponent::tellOwner (const juce::String& id)
     return callOwner (function, id);
 }
 
+// Opens the page of an entry, for the security on show and the list in which the user has chosen it.
 void SidebarComponent::openPage (const juce::String& id)
 {
     if (const auto* item = findEntry (id); item != nullptr && item->function.isNotEmpty())

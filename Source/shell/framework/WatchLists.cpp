@@ -17,6 +17,7 @@ template <typename Function, typename... Arguments> static auto callIfOffered (c
     return isOffered (function) ? function (arguments...) : typename Function::result_type();
 }
 
+GroupName getDefaultGroup() { return GroupName (getMyStockGroupName()); }
 std::vector<GroupName> getWatchListGroups() { return callIfOffered (getWatchLists().getGroups); }
 juce::StringArray getStocksOfGroup (const GroupName& group) { return callIfOffered (getWatchLists().getGroupStocks, group); }
 bool isInAnyWatchList (const juce::String& code) { return callIfOffered (getWatchLists().isMyStock, code); }
@@ -38,13 +39,13 @@ juce::String getPresentGroupName (juce::String group)
 }
 
 // Begins with the user's default group, and changes when the user renames or deletes the group on show.
-ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar (panelTabBar), name (getMyStockGroupName())
+ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar (panelTabBar), name (getDefaultGroup().text)
 {
     changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& formerName)
     {
         const bool isShownGroup = formerName.text == name;
         if (isShownGroup && change != WatchListChange::created)
-            changeTo (change == WatchListChange::deleted ? getMyStockGroupName() : group.text);
+            changeTo (change == WatchListChange::deleted ? getDefaultGroup().text : group.text);
     });
 }
 
@@ -62,7 +63,7 @@ void ShownGroup::onLoginChanged() { replaceIfGone(); }
 void ShownGroup::replaceIfGone()
 {
     if (isGone (name))
-        changeTo (getMyStockGroupName());
+        changeTo (getDefaultGroup().text);
 }
 
 // Shows another group, or the same group under its new name. The tab gets that name, too.
@@ -100,7 +101,7 @@ juce::StringArray putBack (const juce::String& removedCode, const juce::StringAr
     return codes;
 }
 
-// The neighbour of the security on show in its watch list, even if the user has just removed it from the list.
+// The neighbour of the security on show in its watch list. If the user has just removed it there, the list as it was before tells its place.
 juce::String getNeighbourInWatchList (const ComponentParams& shown, int step)
 {
     auto watchList = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));

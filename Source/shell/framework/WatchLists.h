@@ -52,6 +52,7 @@ struct WatchLists
 
 WatchLists& getWatchLists();
 
+GroupName getDefaultGroup();                             // "自选股", which every user has
 std::vector<GroupName> getWatchListGroups();             // nothing where watch lists aren't offered, like the next two functions
 juce::StringArray getStocksOfGroup (const GroupName& group);
 bool isInAnyWatchList (const juce::String& code);

@@ -59,15 +59,15 @@ TEST_F (Combined, ListsHaveGroupNamesOfTheirOwn)
     for (const auto& [kind, groupName] : { std::pair ("ReportList", "报价列表"_s), std::pair ("RelationBlock", "关联报价"_s), std::pair ("Probe", "甲页"_s) })
     {
         factory.add (kind, [] (const PanelContext& context) { return std::make_unique<Probe> (context); });
-        CombineComponent combined ({ .componentName = "CombineComponent", .groupName = "甲页"_s });
+        CombineComponent combined ({ .componentName = "CombineComponent", .pageTitle = "甲页"_s });
         combined.applyLayoutParams (juce::JSON::parse (R"({"CombineContent":[{"ContentName":")" + juce::String (kind) + R"(_a"}]})"));
-        EXPECT_EQ (dynamic_cast<Probe&> (*combined.getChildComponent (0)).getGroupName(), groupName);
+        EXPECT_EQ (dynamic_cast<Probe&> (*combined.getChildComponent (0)).getPageTitle(), groupName);
     }
 }
 
 TEST_F (Combined, ComesBackOnItsTabWithItsGroup)
 {
-    const GroupName first (getMyStockGroupName()), other ("长线"_s);
+    const GroupName first (getDefaultGroup()), other ("长线"_s);
     const auto layout = twoPanels.replace ("甲"_s, first.text);
     build (layout);
     combination().tabBar->setCurrentIndex (1);
@@ -215,9 +215,9 @@ TEST_F (Combined, AnalysisPanelShowsItsThreeParts)
     page->findActiveComponent()->tabBar->setCurrentIndex (0);
     auto& list = probe ("LiteQuotationComponent-mystock");
     EXPECT_EQ (list.context.params.typeLinkage, 1);
-    EXPECT_EQ (list.getGroupName(), "自选股"_s);
+    EXPECT_EQ (list.getPageTitle(), "自选股"_s);
     ASSERT_TRUE (waitUntil ([&] { return getGroupCommands (list) == 1; }));
-    EXPECT_EQ (list.lastCommand.getText ("GroupName"), getMyStockGroupName());
+    EXPECT_EQ (list.lastCommand.getText ("GroupName"), getDefaultGroup().text);
     page->onLoginChanged();
     EXPECT_TRUE (waitUntil ([&] { return getGroupCommands (list) == 2; })) << "another user's group has other shares";
 
@@ -225,14 +225,14 @@ TEST_F (Combined, AnalysisPanelShowsItsThreeParts)
     auto& bar = *page->findActiveComponent()->tabBar;
     for (const size_t groups : { 1u, 2u })
     {
-        getWatchLists().getGroups = [groups] { return std::vector (groups, GroupName (getMyStockGroupName())); };
+        getWatchLists().getGroups = [groups] { return std::vector (groups, getDefaultGroup()); };
         page->findActiveComponent()->tabClicked ({ bar, 0, "a", bar.getCurrentTabText() }, TabClickKind::popupArrow);
         EXPECT_EQ (juce::PopupMenu::dismissAllActiveMenus(), groups > 1);
     }
     getWatchLists().getGroups = {};
 
     // The tab has the group's name, whatever becomes of it.
-    const GroupName first (getMyStockGroupName()), renamed ("长线"_s);
+    const GroupName first (getDefaultGroup()), renamed ("长线"_s);
     getWatchLists().changed.call (WatchListChange::changed, renamed, first);
     EXPECT_EQ (bar.getCurrentTabText(), renamed.text);
     getWatchLists().changed.call (WatchListChange::deleted, renamed, renamed);

@@ -162,7 +162,7 @@ TEST_F (Containers, TellPanelsWhatThePageIsOpenedWith)
            { .code = "SH600000", .sourceLinkage = "SHind365", .typeLinkage = 1, .stockList = { "SH600000" } }, extend);
 
     auto &first = probe ("Probe_1"), &second = probe ("Probe_2");
-    EXPECT_EQ (first.context.groupName, "沪深排名"_s);
+    EXPECT_EQ (first.context.pageTitle, "沪深排名"_s);
     EXPECT_EQ (first.context.eventId, "e1");
     EXPECT_EQ (first.context.stateToRestore["eventId"].toString(), "e1");
     EXPECT_EQ (first.settings["defaultBlock"].toString(), "SHind365");
