@@ -7,7 +7,6 @@
 namespace market
 {
 std::string fullDayText (int64_t time) { return std::to_string (yearOf (time)) + "年" + dayText (time); }
-std::string clockText (int64_t time) { return timeText (time).substr (11, 5); }
 
 // An industry as sentences name it: "银行业", "中药行业".
 std::string industryText (const std::string& industry)

@@ -16,7 +16,6 @@ namespace market
 std::string shortMove (double percent);                  // "涨1.20%"
 std::string openingText (double percent);                // "高开1.20%": opened 1.20% above the last close
 std::string fullDayText (int64_t time);                  // "2026年5月10日"
-std::string clockText (int64_t time);                    // "10:30"
 std::string industryText (const std::string& industry);  // "银行业", "中药行业"
 void addToList (std::string& list, const std::string& item);             // "甲" becomes "甲、乙"
 const auto& itemInTurn (const auto& list, uint64_t number) { return list[number % std::size (list)]; }     // after the last one, the first follows

@@ -38,10 +38,8 @@ std::string withZeros (int64_t number, size_t digits)
 // The fifteen digits by which an article is known: "240510" for its date, the market, six digits of the security, and two for the kind of article.
 std::string idOf (int64_t day, const std::string& code, ArticleKind kind)
 {
-    auto date = dateText (day);                          // "2024-05-10"
-    std::erase (date, '-');
     const auto market = std::ranges::find (markets, code.substr (0, 2)) - markets.begin();
-    return date.substr (2) + std::to_string (market) + code.substr (2) + withZeros (static_cast<int> (kind), 2);
+    return compactDateText (day).substr (2) + std::to_string (market) + code.substr (2) + withZeros (static_cast<int> (kind), 2);
 }
 
 // The day in the id of an article, such as "240510"; 0: there is no such day.

@@ -298,10 +298,9 @@ static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& pa
 // Adds what was traded of one share on a day to the minutes of its index or sector, in yuan.
 void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress now) const
 {
-    const auto bars = model.days (share, day, day);
-    if (bars.empty() || ! bars[0].traded)
+    const auto bar = findDay (model, share, day);
+    if (! bar.traded)
         return;
-    const auto& bar = bars[0];
     if (model.isFromFile (share))                        // a file has no minutes: the whole day counts in the first one
         minutes[0] += bar.scale.wholeYuan (bar.amount);
     else

@@ -72,6 +72,7 @@ public:
     std::vector<BlockMinute> minutes (int block, int day, Progress now) const;              // of the present day; the last one may still run
     std::vector<int64_t> amounts (int block, int day, Progress now) const;                  // traded in each minute of any day
     std::vector<Flows> flowsByMinute (int block, int day, int count) const;                      // up to the end of each minute
+    bool isFromFile (int stockIndex) const { return fixedBarsOf (stockIndex) != nullptr; }       // all its days are: it has no minutes
     const std::vector<FixedBar>* fixedBarsOf (int stockIndex) const;                             // bars that replace a block's own; null: none
     std::shared_ptr<const DayByMinute> fullDay (int block, int day, int presentDay) const;       // null for all but the day before the present one
 

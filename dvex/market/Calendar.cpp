@@ -104,6 +104,15 @@ std::string timeText (int64_t time)
     return dateText (time) + " " + timeOfDay;
 }
 
+std::string clockText (int64_t time) { return timeText (time).substr (11, 5); }
+
+std::string compactDateText (int64_t time)
+{
+    auto date = dateText (time);
+    std::erase (date, '-');
+    return date;
+}
+
 // Reads a Beijing time such as "20240510", "2024-05-10" or "2024-05-10 10:30:00". Returns 0 if the text isn't one of these, or is before 1970.
 int64_t parseTime (const std::string& text)
 {

@@ -13,6 +13,8 @@ int64_t     beijingMidnight (int64_t time);
 std::string dateText (int64_t time);                     // "2024-05-10"
 std::string timeText (int64_t time);                     // "2024-05-10 10:30:00"
 std::string dayText (int64_t time);                      // "5月10日"
+std::string clockText (int64_t time);                    // "10:30"
+std::string compactDateText (int64_t time);              // "20240510"
 int64_t     parseTime (const std::string& text);         // both forms, also "20240510"; 0: none
 int         yearOf (int64_t time);
 int         monthOfYear (int64_t time);                  // 1 to 12

@@ -123,7 +123,7 @@ static BlockDay blockDayUntilNow (const BlockDays& blocks, int block, const Pres
 }
 
 static bool includes (DaySpan days, int day) { return day >= days.first && day <= days.last; }
-static bool hasPricesOfToday (const BlockDays& b, int block, const Present& now) { return ! b.fixedBarsOf (block) && now.progress.minute > 0; }
+static bool hasPricesOfToday (const BlockDays& b, int block, const Present& now) { return ! b.isFromFile (block) && now.progress.minute > 0; }
 
 // The days of an index from `first` to yesterday, or to today if this is wanted. Highest and lowest points are exact on `exactDays` only.
 std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, bool withToday, DaySpan exactDays) const

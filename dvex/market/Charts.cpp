@@ -15,8 +15,6 @@ constexpr Scale scaleOfIndices { .stepsPerYuan = 100 };
 enum RandomNumbers : uint64_t { movesOfLeadingLine = 0x11, minutesOfIndex = 0x72 };
 
 bool hasMinuteBegun (Progress now) { return now.slots > 0; }
-DayBar barOfToday (const ShareDays& shares, const Share& share, int today) { return shares.facts (share, today).bar; }
-bool isTradedAfterHours (const Share& share) { return share.board == Board::star; }
 int afterHoursMinutesOn (int day, const Present& now) { return day == now.day ? now.afterHoursMinutes : afterHoursMinutesPerDay; }
 bool areKnown (const Flows& flows) { return flows != Flows(); }
 bool isVolumeKnown (const DayBar& bar) { return bar.lots > 0; }
@@ -26,7 +24,6 @@ v1::MinHead headOf (const std::string& code, const DayBar& bar) { return { code,
 
 // Only the main indices have a leading line, in which all shares weigh the same, and a trend line.
 bool isMainIndex (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
-bool showsAverageShare (const std::string& code) { return isMainIndex (code); }
 
 double yuanAddedToTotal (int64_t total, int64_t added, const Scale& scale) { return scale.yuan (total + added) - scale.yuan (total); }
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
@@ -267,24 +264,17 @@ MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& d
     const auto seed = randomBits (seedOfIndex, minutesOfIndex, static_cast<uint64_t> (bar.day));
     const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));
     auto chart = quotesOf (minutes, bar);
-    if (showsAverageShare (info.code))
+    if (isMainIndex (info.code))
         makeUpLineOfAverageShare (chart, seed, bar.scale.price (bar.previousClose));
     if (hasKnownFlows (day))
         makeUpFlows (chart, seed, minutes, day.flows);
     return { headOf (info.code, bar), std::move (chart) };
 }
 
-// The prices and the volume of a share on a day. Before it was listed, nothing was traded.
-DayBar findDay (const DailyModel& model, const Share& share, int day)
-{
-    const auto days = model.days (share, day, day);
-    return days.empty() ? DayBar() : days[0];
-}
-
 // Makes the minute chart of a share on a day: its prices, how much money flowed into and out of it, and the trade after the close.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    const auto bar = day == present.day ? barOfToday (shares, share, day) : findDay (model, share, day);
+    const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);
     if (! bar.traded)
         return {};
     const auto minutesOfDay = shares.path (share, bar);
@@ -294,7 +284,7 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
     addShareMinutes (*minutesOfDay, bar, progress, chart);
     if (areFlowsKnown (share, day, present))
         fillShareFlows (share, bar, *minutesOfDay, progress, chart);
-    if (isTradedAfterHours (share))
+    if (share.isTradedAfterHours())
         addMinutesAfterHours (quotes, share, bar, afterHoursMinutesOn (day, present), chart);
     return { headOf (share.info->code, bar), std::move (chart) };
 }
@@ -336,8 +326,7 @@ static BlockDay findDayInFile (const BlockDays& blocks, int block, int day, int 
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const int block = directory.findBlock (info.code);
-    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr;
-    if (isFromFile)
+    if (blocks.isFromFile (block))
         return makeUpBlockMinutes (info, findDayInFile (blocks, block, day, present.day));
     if (day == present.day)
         return blockMinutesUntilNow (info, blocks, block, present);

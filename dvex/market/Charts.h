@@ -16,7 +16,6 @@ struct BarRequest
 };
 
 inline bool hasKnownFlows (const BlockDay& day) { return day.hasFlows && day.flows != Flows(); }
-DayBar findDay (const DailyModel& model, const Share& share, int day);   // not traded if the share wasn't listed yet
 
 class Charts
 {

@@ -41,9 +41,6 @@ uint64_t keyOfPeriod (int period) { return static_cast<uint64_t> (period + 64); 
 double stepToNextShare (uint64_t subject) { return subject == jumps ? 0.6180339887498949 : 0.4142135623730950; }    // multiples are spread evenly
 int stepsPerYuanOf (const Share& share) { return share.info->decimals == 3 ? 1000 : 100; }
 
-// A few shares are there for demonstration: something happens to them whenever the program starts, so that users can look at it.
-bool isDemo (const Share& share) { return share.scenario != Scenario::none; }
-
 // An event that happens in each period to some shares: those whose luck, a number from 0 to 1, lies between two numbers.
 struct RandomEvent
 {
@@ -293,7 +290,7 @@ Stretch DailyModel::suspensionFrom (const Share& share, int period) const
     if (share.scenario == Scenario::suspended)
         return { .first = programStartDay - 9, .end = programStartDay + 6 };
     const auto firstDay = haltOfTrade.dayIfItHappens (luckOf (share, suspensions, period), period * daysPerPeriod);
-    if (isDemo (share) || ! firstDay.has_value())
+    if (share.isDemo() || ! firstDay.has_value())
         return {};
     const auto extraDays = randomBits (seedOf (share), suspensions, static_cast<uint64_t> (period)) % 9;
     return { .first = *firstDay, .end = *firstDay + 2 + static_cast<int> (extraDays) };
@@ -328,7 +325,7 @@ double DailyModel::usualTurnover (const Share& share)
 }
 
 // Most demo shares trade at many prices, so that there is something to be seen.
-static bool tradesAtManyPrices (const Share& s) { return isDemo (s) && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
+static bool tradesAtManyPrices (const Share& s) { return s.isDemo() && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
 
 // Widens the range of a simulated day's prices, as far as its price limits allow, so that users see trades at many prices.
 static void makeRoomForManyPrices (DayBar& bar)
@@ -412,6 +409,13 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
     return firstDay <= lastDay ? makeDays (share, firstDay, lastDay, content) : std::vector<DayBar>();
 }
 
+// The prices and the volume of a share on a day. Before it was listed, nothing was traded.
+DayBar findDay (const DailyModel& model, const Share& share, int day)
+{
+    const auto days = model.days (share, day, day);
+    return days.empty() ? DayBar() : days[0];
+}
+
 // Makes up the days of a share one after the other, because each begins with the last price of the day before.
 struct DailyModel::Simulation
 {
@@ -441,7 +445,7 @@ struct DailyModel::Simulation
     double distanceFromUsualPrice (int periodNumber) const
     {
         const auto key = randomBits (seedOfShare, starts);
-        double distance = 0, weight = isDemo (share) ? 0.05 : 0.16;
+        double distance = 0, weight = share.isDemo() ? 0.05 : 0.16;
         for (int periodsAgo = 0; periodsAgo <= 5; ++periodsAgo)
         {
             distance += weight * randomNormal (key, keyOfPeriod (periodNumber - periodsAgo));
@@ -453,7 +457,7 @@ struct DailyModel::Simulation
     // Makes up whether the share's price suddenly rises or falls in a period, and on which days. This depends on its luck.
     Jump jumpIn (int periodNumber) const
     {
-        if (periodNumber < 0 || isDemo (share) || share.isBShare())
+        if (periodNumber < 0 || share.isDemo() || share.isBShare())
             return {};
         const double luck = model.luckOf (share, jumps, periodNumber);
         const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
@@ -515,9 +519,9 @@ struct DailyModel::Simulation
     // Makes up whether the share, if it closes at its upper limit, has been there since the morning. This happens `chance` times in 16.
     bool isAtLimitEarly (const DayBar& bar, uint64_t chance) const
     {
-        return bar.close == bar.upperLimit && ! isDemo (share) && randomBits (seedOfShare, sealedDays, static_cast<uint64_t> (day)) % 16 < chance;
+        return bar.close == bar.upperLimit && ! share.isDemo() && randomBits (seedOfShare, sealedDays, static_cast<uint64_t> (day)) % 16 < chance;
     }
-    bool mayCloseAtLimit() const { return ! isDemo (share) || model.isRisingDemoOn (day, share); }
+    bool mayCloseAtLimit() const { return ! share.isDemo() || model.isRisingDemoOn (day, share); }
     int closeBelowLimit (const DayBar& bar) const { return roundHalfUp (bar.previousClose * (1 + 0.6 * share.limitPercent / 100)); }
     bool opensAtLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 3); }
     bool staysAtUpperLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 1); }

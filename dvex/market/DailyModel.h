@@ -106,7 +106,6 @@ public:
     uint64_t seedOf (const Share& share) const { return seedFor (share.key); }
 
     const FixedHistory& fixedHistory() const { return files; }
-    bool   hasOnlyFinishedDays (const Share& share) const { return isFromFile (share); }
     bool   isFromFile (const Share& share) const { return files.fixedBarsOf (share.info->code) != nullptr; }     // all its days are
 
     const int programStartDay;                                   // when something happens to the demo shares
@@ -139,6 +138,7 @@ private:
     std::atomic<bool> isAnyDayStored { false };
 };
 
+DayBar findDay (const DailyModel& model, const Share& share, int day);   // not traded if the share wasn't listed yet
 std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPercent, int first, int last);
 
 } // namespace market

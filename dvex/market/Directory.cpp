@@ -198,7 +198,6 @@ void applyRestOfPreset (Share& share, const PresetShare& preset)
         share.listedDay = 0;                             // before the exchange's records begin
 }
 
-bool isDemoCompany (const Share& share) { return share.scenario != Scenario::none; }
 bool isSafe (const Share& share, const Industry& i) { return share.usualPrice * share.totalShares > 3e10 || i.business == finance; }
 bool mayLoseSometimes (const Share& s, const Industry& i) { return ! s.losesEveryYear && ! s.hasRiskWarning && ! s.isBShare() && ! isSafe (s, i); }
 constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3, themesOfCompany = 0xc0;         // subjects of random numbers
@@ -206,7 +205,7 @@ constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3,
 // Makes up whether a company loses money every year.
 bool chooseLosses (const Share& share, const Industry& industry)
 {
-    if (isDemoCompany (share))
+    if (share.isDemo())
         return share.scenario == Scenario::loss;
     const double usualChance = isSafe (share, industry) ? 0 : 0.16, chance = share.hasRiskWarning ? 0.7 : usualChance;
     return randomFraction (share.key, losses, everyYear) < chance;
@@ -219,7 +218,7 @@ void addOccasionalLosses (Share& share) { share.mayLoseSomeYears = share.hasRese
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
     share.losesEveryYear = chooseLosses (share, industry);
-    share.isForecast = isDemoCompany (share) || randomFraction (share.key, forecasts) >= 0.2;
+    share.isForecast = share.isDemo() || randomFraction (share.key, forecasts) >= 0.2;
     share.hasResearch = randomBits (hashText (code), research) % 3 == 0;
     const bool interestsAnalysts = share.isForecast || share.hasResearch;
     if (! interestsAnalysts && mayLoseSometimes (share, industry))
@@ -352,7 +351,7 @@ static std::string makeShownName (const Share& share, const std::string& company
         return shortName + "B股";
     if (! share.hasRiskWarning)
         return companyName;
-    const bool mayBeDelisted = ! isDemoCompany (share) && random.below (3) == 0;
+    const bool mayBeDelisted = ! share.isDemo() && random.below (3) == 0;
     return (mayBeDelisted ? "*ST" : "ST") + shortName;
 }
 

@@ -49,6 +49,9 @@ struct Share
     double   circulatingShares = 0, totalShares = 0;     // at the beginning of 2024
 
     bool isBShare() const { return board == Board::bShares; }
+    bool isTradedAfterHours() const { return board == Board::star; }
+    // It is there for demonstration: something happens to it whenever the program starts, so that users can look at it.
+    bool isDemo() const { return scenario != Scenario::none; }
     bool isOnYoungBoard() const { return board == Board::star || board == Board::chiNext; }              // for young companies
     // It has other last days whenever the exchange is started on another day. So no index or sector counts it: their past must stay the same.
     bool hasStagedDays() const

@@ -85,7 +85,6 @@ struct Exchange::Inside
     bool takesLong (size_t length, int day) { return length >= 1000 && dayOfLatestLongList.exchange (day) != day; }
 
     bool wasListedOn (int day, const Share& share) const { return findDay (model, share, day).day >= 0; }
-    static bool isTradedAfterHours (const Share& share) { return share.board == Board::star; }
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
 
     // Calls `read` for each share that was traded on the day of a time, and lists the results. Those of all other codes are empty.
@@ -117,13 +116,13 @@ struct Exchange::Inside
         if (share != nullptr && shares.staysAsAtOpening (*share, present.day))
             return opening;
         auto latest = present.progress;
-        if (share != nullptr && isTradedAfterHours (*share))
+        if (share != nullptr && share->isTradedAfterHours())
             latest.minute += present.afterHoursMinutes;
         return latest;
     }
 
     // What was traded of an index or a sector on one of the latest two days is the sum of its shares, unless its prices come from a file.
-    bool isSumOfShares (int group, int day, int today) const { return group >= 0 && day >= today - 1 && blocks.fixedBarsOf (group) == nullptr; }
+    bool isSumOfShares (int group, int day, int today) const { return group >= 0 && day >= today - 1 && ! blocks.isFromFile (group); }
 
     std::vector<double> sumOfShares (int group, int day, const Present& present) const
     {
@@ -131,7 +130,6 @@ struct Exchange::Inside
         return { amounts.begin(), amounts.end() };
     }
 
-    bool mayBeSuspended (const Share& share) const { return ! model.isFromFile (share); }
     void addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const;
 
     template <typename Fact> bool isTrueOf (const std::string& code, Fact fact) const    // false: the code is no share
@@ -389,11 +387,7 @@ std::vector<double> Exchange::amountsUntil (std::span<const std::string> codes, 
     });
 }
 
-std::shared_ptr<v1::Financial> Exchange::financial (const std::string& code) const
-{
-    const auto* share = inside->directory.findShare (code);
-    return share == nullptr ? nullptr : inside->company.financial (*share, now());
-}
+std::shared_ptr<v1::Financial> Exchange::financial (const std::string& code) const { return inside->figures.financial (code, now()); }
 
 static bool publishesReports (const Share& share) { return share.scenario != Scenario::newcomer; }
 
@@ -497,7 +491,7 @@ void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int
     const int listedDay = model.listedDay (share), dayAfterListing = listedDay + 1;
     if (listedDay >= firstDay && listedDay <= lastDay)
         list.push_back ({ .kind = CompanyEvent::Kind::listing, .code = share.info->code, .day = midnightOf (listedDay) });
-    if (mayBeSuspended (share))
+    if (! model.isFromFile (share))                      // a file doesn't tell of suspensions
         addSuspensions (list, model, share, std::max (firstDay, dayAfterListing), std::min (lastDay, today));
     if (publishesReports (share))
         addReports (list, company, share, firstMidnight, lastMidnight);

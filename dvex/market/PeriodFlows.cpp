@@ -19,7 +19,6 @@ static std::vector<PeriodFlow> smallestFirst (std::vector<PeriodFlow> list)
 PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDays& s, const Clock& c)
     : directory (d), model (m), shares (s), clock (c) {}
 
-static bool hasOnlyWholeDays (const DailyModel& model, const Share& share) { return model.isFromFile (share); }
 static bool areInvestorsKnown (const Share& share) { return ! share.isBShare(); }
 static int64_t netInYuan (const Flows& flows, int64_t amount, const Scale& scale) { return mainForceNetOf (inWholeYuan (flows, scale, amount)); }
 static void add (std::optional<int64_t>& sum, std::optional<int64_t> amount) { if (amount) sum = sum.value_or (0) + *amount; }
@@ -29,7 +28,7 @@ std::optional<int64_t> PeriodFlows::netOfDay (const Share& share, const DayBar& 
 {
     if (! day.traded)
         return std::nullopt;
-    if (day.day < present.day || hasOnlyWholeDays (model, share))
+    if (day.day < present.day || model.isFromFile (share))
         return netInYuan (model.flowsOf (share, day), day.amount, day.scale);
     const auto today = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
     if (! today.opened)

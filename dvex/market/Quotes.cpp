@@ -272,7 +272,6 @@ template <typename Facts> void fillCompanyValue (const Facts& facts, double circ
     quote.pb = ratio (totalValue, facts.equity);
 }
 
-bool hasOnlyWholeDays (const BlockDays& blocks, int block) { return blocks.fixedBarsOf (block) != nullptr; }
 double pointsOf (double hundredths) { return hundredths / 100.0; }
 bool hasLeader (const BlockSnapshot& today) { return today.leader >= 0; }
 
@@ -309,7 +308,7 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
 {
     const auto random = randomBits (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
     const bool isDayWithTrade = bar.traded && random % 10 < 8;
-    if (share.board != Board::star || ! isDayWithTrade || minutes <= 0)
+    if (! share.isTradedAfterHours() || ! isDayWithTrade || minutes <= 0)
         return {};
     const bool isOver = minutes >= afterHoursMinutesPerDay;
     const double minutesSinceLatestTrade = isOver ? 0 : 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
@@ -541,7 +540,7 @@ double Quotes::value (const v1::ObjInfo& info, const Present& present, int field
 std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
     const int block = directory.findBlock (info.code);
-    if (hasOnlyWholeDays (blocks, block))
+    if (blocks.isFromFile (block))                       // a file has no minutes
         return {};
     const Progress startOfRunningMinute { .minute = present.progress.minute, .slots = 0 };
     std::vector<v1::Tick> list;

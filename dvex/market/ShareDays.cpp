@@ -214,7 +214,7 @@ const IntradayShape& ShareDays::marketWalk (int day) const
 // A share with a scenario is traded at many prices early in the day, unless it has been at its upper limit since the opening.
 static DayPath::Kind kindOfDay (const Share& share)
 {
-    return share.scenario != Scenario::none && share.scenario != Scenario::limitRun ? DayPath::Kind::lively : DayPath::Kind::share;
+    return share.isDemo() && share.scenario != Scenario::limitRun ? DayPath::Kind::lively : DayPath::Kind::share;
 }
 
 uint64_t ShareDays::seedOfFlows (const Share& s, int day) const { return randomBits (model.seedOf (s), flowsOfDay, static_cast<uint64_t> (day)); }
@@ -466,7 +466,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, un
     switchToDay (state, share, day);
     if (facts != nullptr)
         *facts = state.facts;
-    if (state.facts.isDayOver())
+    if (state.facts.isFromFile)                          // a file has no minutes
         now = wholeDay;
     const bool hasOpened = state.facts.bar.traded && now.minute > 0;
     return hasOpened ? tradedSoFar (state, share, now, wantedFigures) : ShareSnapshot();

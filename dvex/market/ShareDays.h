@@ -27,7 +27,6 @@ struct DayFacts
     static constexpr std::array daysAgo { 1, 3, 5 };
     std::array<Past, daysAgo.size()> past;
     bool    isFromFile = false;           // its last day stays the present one, and is over
-    bool    isDayOver() const { return isFromFile; }
     bool    isAtRest() const { return ! bar.traded || isFromFile; }      // nothing changes on this day
 };
 

@@ -268,7 +268,7 @@ std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, co
     if (! bar.traded)
         return std::nullopt;
     auto progress = progressAt (midnightOf (bar.day), time);
-    if (progress < wholeDay && model.hasOnlyFinishedDays (share))
+    if (progress < wholeDay && model.isFromFile (share))                 // all days of a file are over
         progress = wholeDay;
     const auto trade = tradeUntil (progress, share, bar, withFlows);
     if (! trade.opened)

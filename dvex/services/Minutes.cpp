@@ -55,18 +55,16 @@ private:
 };
 }
 
-using MinuteObject = service::Object<IMinStock, std::string>;
-
 std::shared_ptr<IMinStock> IMinStock::get (const std::string& code) { return service::findObject<IMinStock> (code); }
 
 std::string IMinStock::addCallback (Callback callback)
 {
-    return service::addWatch<service::MinuteWatch> (service::minuteKind, static_cast<MinuteObject*> (this)->label, std::move (callback));
+    return service::addWatch<service::MinuteWatch> (service::minuteKind, service::labelOf (*this), std::move (callback));
 }
 
 unsigned IMinStock::removeCallback (const std::string& key)
 {
-    return service::removeWatch (service::minuteKind, static_cast<MinuteObject*> (this)->label, key);
+    return service::removeWatch (service::minuteKind, service::labelOf (*this), key);
 }
 
 // Requests the minutes of a past day for the callback. It gets none if the request fails, or if the code or the date is unknown.
@@ -101,11 +99,7 @@ void IMinStock::tradeCalendar (const std::string& code, std::function<void (cons
         std::vector<std::string> days;
         if (outcome.kind == service::Outcome::Kind::normal && exchange.find (code) != nullptr)
             for (const auto day : exchange.minuteDays (service::upperCase (code)))
-            {
-                auto text = market::dateText (day);
-                std::erase (text, '-');
-                days.push_back (std::move (text));
-            }
+                days.push_back (market::compactDateText (day));
         if (callback)
             callback (code, days);
     });

@@ -4,7 +4,6 @@
 #include <map>
 #include <ranges>
 
-#include "market/ArticleReporter.h"
 #include "market/LimitUps.h"
 #include "services/PageFigures.h"
 #include "services/Pools.h"

@@ -4,7 +4,6 @@
 #include <limits>
 #include <ranges>
 
-#include "market/ArticleReporter.h"
 #include "market/ChartRecords.h"
 #include "market/Northbound.h"
 #include "market/ShareFigures.h"

@@ -313,8 +313,6 @@ FindPicks searchForPurchases (Buyer buyer, const std::string& poolName)
     return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer, library, days, condition); });
 }
 
-
-
 // Makes a search for the past picks of a strategy pool. The user's choice within the pool is a name, or a list of signals.
 FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
 {

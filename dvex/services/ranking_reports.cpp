@@ -2,7 +2,6 @@
 #include <numeric>
 
 #include "market/AnalystView.h"
-#include "market/ArticleReporter.h"
 #include "market/Parts.h"
 #include "services/Pools.h"
 #include "services/Rankings.h"

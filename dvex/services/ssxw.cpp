@@ -11,11 +11,8 @@ static json::Object headlines (const Library& library)
     constexpr size_t count = 20;
     std::vector<json::Value> records;
     for (const auto& article : library.articles.latest (market::Subject::news, 0, count).articles)
-    {
-        auto date = market::dateText (article.time);
-        std::erase (date, '-');
-        records.push_back (json::Object { { "gpdm", article.code }, { "xwrq", date }, { "xwbt", article.title }, { "url", article.link } });
-    }
+        records.push_back (json::Object { { "gpdm", article.code }, { "xwrq", market::compactDateText (article.time) },
+                                          { "xwbt", article.title }, { "url", article.link } });
     return numbered (records);
 }
 

@@ -1,7 +1,6 @@
 // The live rooms of the user levels, each at another stage of its lesson.
 #include <dvex/zbjkc.h>
 
-#include "market/ArticleReporter.h"
 #include "services/PageFigures.h"
 
 namespace
