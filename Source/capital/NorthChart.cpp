@@ -112,8 +112,7 @@ private:
     {
         ScreenPoints line;
         for (const auto& [time, point] : chart.data.getPoints())
-            if (timeAxis.isOnShow (time))
-                line.push_back (timeAxis.pointInPane (time, valueAxis.yInsideFrame (getAmount (point, chart.line))));
+            line.push_back (timeAxis.pointInPane (time, valueAxis.yInsideFrame (getAmount (point, chart.line))));
         const juce::Colour red (0xfff86969), blue (0xff58acff);
         drawCurve (g, line, chart.data.channel.isShanghai ? red : blue);
     }

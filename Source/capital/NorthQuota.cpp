@@ -207,7 +207,7 @@ private:
 NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (context), detail (std::make_unique<NorthCapitalDetail>())
 {
     params.code = DefaultStockCode;                      // A stock page that the user opens from here shows this share.
-    quote.listener = this;
+    quote.onQuoteChanged = [this] { repaint(); };
     addAndMakeVisible (*detail);
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { detail->hideAmountsUntilFirstTrade(); });
 }

@@ -11,7 +11,6 @@ namespace {
 constexpr int fewestBars = 4096;                      // shorter series stay in the processor's cache anyway
 constexpr int blockLength = 512;                      // bars
 constexpr size_t mostSteps = 32;
-constexpr double truthThreshold = 0.0001;             // a condition nearer to 0 doesn't hold
 
 // Takes for each bar the value of `yes` if the condition holds, else that of `no`. Both are read for all bars: so the loop needs no branches.
 template <typename Yes, typename No> void choose (const double* condition, Yes yes, No no, double* out, int count)
@@ -20,7 +19,7 @@ template <typename Yes, typename No> void choose (const double* condition, Yes y
     for (int bar = 0; bar < count; ++bar)
     {
         const double yesValue = yes[bar], noValue = no[bar];
-        out[bar] = std::abs (condition[bar]) >= truthThreshold ? yesValue : noValue;
+        out[bar] = isConditionTrue (condition[bar]) ? yesValue : noValue;
     }
 }
 

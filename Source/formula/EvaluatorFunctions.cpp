@@ -16,10 +16,6 @@ constexpr double largestExponent = 10000;
 constexpr double workPerSlowValue = 100;              // a value that takes as long as so many simple ones
 constexpr double workPerSortedValue = 16;
 
-// Whether a condition of a formula holds. Only numbers close to 0 are false.
-bool isTrue (double condition) { return std::abs (condition) >= 0.0001; }
-bool isPositive (double number) { return number > smallestNonZero; }
-
 const auto functionsOfTwoNumbers = indexByFunction<double (*) (double, double)> ({
     { "MOD", [] (double a, double b) { return std::trunc (b) == 0 ? 0.0 : std::fmod (std::trunc (a), std::trunc (b)); } },
     { "MAX", [] (double a, double b) { return std::max (a, b); } }, { "MIN", [] (double a, double b) { return std::min (a, b); } },
@@ -66,7 +62,7 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
 int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 {
     for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
-        if (isTrue (condition.values[bar]))
+        if (isConditionTrue (condition.values[bar]))
             return data.firstValid;
     return condition.firstValid;
 }
@@ -227,7 +223,7 @@ Value Evaluator::callValueWhen (int, Arguments arguments)
     double latest = 0;
     for (int bar = firstBar; bar < barCount; ++bar)
     {
-        if (isTrue (condition.values[bar]))
+        if (isConditionTrue (condition.values[bar]))
             latest = data.values[bar];
         result->values[static_cast<size_t> (bar)] = latest;
     }
@@ -274,7 +270,7 @@ Value Evaluator::callIf (int id, Arguments arguments)
     auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
     const bool hasTexts = yes.isText() || no.isText(), hasOnlyNumbers = std::ranges::all_of (arguments, &Value::isNumber);
     if (hasTexts || hasOnlyNumbers)
-        return isTrue (getLatest (condition)) ? std::move (yes) : std::move (no);
+        return isConditionTrue (getLatest (condition)) ? std::move (yes) : std::move (no);
     return chooseForEachBar (id, arguments);
 }
 

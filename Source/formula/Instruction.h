@@ -54,7 +54,6 @@ struct Instruction
     bool hasSubscript() const { return byte (2) != 0; }              // of opLoadVariable
     bool elementFlag() const { return byte (3) != 0; }
     void makeTextArray() { operand |= elementBit; }                  // of opDeclareArray
-    int target() const { return static_cast<int> (operand); }
     int byte (int number) const { return static_cast<int> ((operand >> (8 * number)) & 0xff); }          // 0 to 3, from the lowest one
 
     size_t referenceIndex() const { return operand & 0xff; }

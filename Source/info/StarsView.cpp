@@ -75,7 +75,7 @@ CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
     title.dateBar.onDateChanged = [this] { pickDay(); };
     plot.onBlockClicked = [this] (const juce::String& sector) { pickSector (sector); };
     data.listener = this;
-    indexQuote.listener = this;
+    indexQuote.onQuoteChanged = [this] { quoteChanged(); };
     indexQuote.setCode (allSectorsIndex);
 }
 

@@ -100,12 +100,6 @@ void DayData::setCode (const juce::String& code)
     subscribe (security.code);
 }
 
-void DayData::tellListener()
-{
-    if (listener != nullptr)
-        listener->onTickDataChanged();
-}
-
 // Asks the exchange for the security's trades, unless they come already.
 void CTick_Data::subscribe (const std::string& code)
 {
@@ -119,17 +113,9 @@ void CTick_Data::clear()
     shownRows.clear();
 }
 
-// The exchange has sent trades, or a message that only says that a new trading day has begun.
 void CTick_Data::arrived (const norvek::Ticks& message)
 {
-    const auto head = ITick::to_tickhead (message);
-    const bool isNewDay = head.clear;
-    previousClose = head.previousClose;
-    if (isNewDay)
-        clear();
-    else
-        mergeTicks (ITick::to_tick (message));
-    tellListener();
+    messageArrived (ITick::to_tickhead (message), [&] { mergeTicks (ITick::to_tick (message)); });
 }
 
 // Adds trades that the exchange has sent. The panel goes on showing the same trades as before.
@@ -167,17 +153,9 @@ void CTickGraph_Data::clear()
     shownRows.clear();
 }
 
-// The exchange has sent the volume traded at some prices, or a message that only says that a new trading day has begun.
 void CTickGraph_Data::arrived (const norvek::PriceVolume& message)
 {
-    const auto head = IPriVol::to_pvhead (message);
-    const bool isNewDay = head.clear;
-    previousClose = head.previousClose;
-    if (isNewDay)
-        clear();
-    else
-        setPriceVolume (IPriVol::to_privol (message));
-    tellListener();
+    messageArrived (IPriVol::to_pvhead (message), [&] { setPriceVolume (IPriVol::to_privol (message)); });
 }
 
 // The price as a whole number (10.25 is 1025), so that equal prices compare as equal.

@@ -59,7 +59,19 @@ protected:
     virtual void subscribe (const std::string& code) = 0;
     virtual void unsubscribe() = 0;
     virtual void clear() = 0;                                    // the records and shownRows
-    void tellListener();
+
+    // Takes over a message of the exchange: its head, and unless it only says that a new trading day has begun, its records.
+    template <typename Head, typename TakeRecords> void messageArrived (const Head& head, TakeRecords takeRecords)
+    {
+        previousClose = head.previousClose;
+        const bool isNewDay = head.clear;
+        if (isNewDay)
+            clear();
+        else
+            takeRecords();
+        if (listener != nullptr)
+            listener->onTickDataChanged();
+    }
 
     double previousClose = 0;
 

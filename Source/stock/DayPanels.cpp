@@ -44,10 +44,8 @@ bool DayPanel::keyPressed (const juce::KeyPress& key)
         hasMoved = data.shownRows.pageDown();
     else if (key == Key (Key::returnKey))
         openAsFullPage();
-    else if (isFullPage() && key == Key (Key::pageUpKey))
-        showPreviousSecurity();
-    else if (isFullPage() && key == Key (Key::pageDownKey))
-        showNextSecurity();
+    else if (isFullPage() && (key == Key (Key::pageUpKey) || key == Key (Key::pageDownKey)))
+        showNeighbour (key == Key (Key::pageUpKey) ? -1 : 1);
     else
         return false;
 

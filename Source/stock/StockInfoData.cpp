@@ -35,8 +35,7 @@ void CStockInfoData::readShareCapital()
 void CStockInfoData::arrived (const norvek::GluedQuote& message)
 {
     quote = message;
-    if (listener != nullptr)
-        listener->quoteChanged();
+    onQuoteChanged();
 }
 
 // The latest quote. If the company has published how many shares it has, its numbers take the place of those in the quote. The exchange in Shanghai

@@ -10,12 +10,6 @@
 class CStockInfoData
 {
 public:
-    struct Listener
-    {
-        virtual ~Listener() = default;
-        virtual void quoteChanged() = 0;
-    };
-
     void setCode (const juce::String& code);                                     // an empty code changes nothing
     void pause() { subscription = nullptr; }                                     // setCode takes the subscription up again
 
@@ -27,7 +21,7 @@ public:
     bool isBeforeFirstTrade() const { return quote && IFullQuoteStock::is_time2clear (*quote); }         // new day, nothing traded yet
     bool hasFiguresOfToday() const { return quote && ! isBeforeFirstTrade(); }   // false: zeros would be wrong figures
 
-    Listener* listener = nullptr;
+    std::function<void()> onQuoteChanged;
 
 private:
     void readShareCapital();

@@ -9,7 +9,7 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"
 
-StockInfoPanel::StockInfoPanel (const PanelContext& context) : StockPanel (context) { data.listener = this; }
+StockInfoPanel::StockInfoPanel (const PanelContext& context) : StockPanel (context) { data.onQuoteChanged = [this] { repaint(); }; }
 
 // The security's name and the company's number of shares may have changed: the panel looks them up again.
 void StockInfoPanel::reloadData()

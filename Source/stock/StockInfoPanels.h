@@ -4,7 +4,7 @@
 #include "stock/StockInfoData.h"
 #include "stock/StockPanel.h"
 
-class StockInfoPanel : public StockPanel, private CStockInfoData::Listener
+class StockInfoPanel : public StockPanel
 {
 public:
     void reloadData() override;
@@ -14,7 +14,6 @@ protected:
 
     void startFollowing() override { data.setCode (params.code); }
     void stopFollowing() override { data.pause(); }
-    void quoteChanged() override { repaint(); }
 
     CStockInfoData data;
 };

@@ -44,12 +44,10 @@ void StockPanel::visibilityChanged()
         startFollowing();
 }
 
-void StockPanel::showPreviousSecurity() { showNeighbour (getNeighbourStock (params, -1)); }
-void StockPanel::showNextSecurity() { showNeighbour (getNeighbourStock (params, 1)); }
-
-// Shows another security of the list from which the present one was chosen. The code is empty if the list has no other security.
-void StockPanel::showNeighbour (const juce::String& code)
+// Shows the next security (step: 1) or the previous one (-1) of the list from which the present one was chosen, if the list has others.
+void StockPanel::showNeighbour (int step)
 {
+    const auto code = getNeighbourStock (params, step);
     if (code.isEmpty() || code == params.code)
         return;
     setStockCode (code);

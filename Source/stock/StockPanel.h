@@ -21,11 +21,9 @@ protected:
     virtual void startFollowing() = 0;
     virtual void stopFollowing() {}
 
-    void showPreviousSecurity();                                                 // of the list from which the present one was chosen
-    void showNextSecurity();
+    void showNeighbour (int step);                                               // 1: the next security, -1: the previous one
     void drawFrame (juce::Graphics& g, int colourId) const;                      // and the background
 
 private:
-    void showNeighbour (const juce::String& code);
     void tellPageOfSecurity();
 };

@@ -314,14 +314,14 @@ TEST_F (StockPanels, TradesGoOnAfterALostConnection)
 
 TEST_F (StockPanels, ShareCapitalIsTheSecuritysOwn)
 {
-    struct Arrival final : CStockInfoData::Listener { void quoteChanged() override { arrived = true; } bool arrived = false; } arrival;
+    bool hasArrived = false;
     CStockInfoData data;
-    data.listener = &arrival;
+    data.onQuoteChanged = [&] { hasArrived = true; };
     const auto load = [&] (const char* code)
     {
-        arrival.arrived = false;
+        hasArrived = false;
         data.setCode (code);
-        EXPECT_TRUE (waitUntil ([&] { return arrival.arrived; }));
+        EXPECT_TRUE (waitUntil ([&] { return hasArrived; }));
         return data.getLatestQuote();
     };
     EXPECT_EQ (load ("SH600000").tradeCount, -1);

@@ -125,19 +125,15 @@ void CLine_Manager::refreshLines()
         palette->updateHideButton (*this);
 }
 
-void CLine_Manager::setPeriod (int newPeriod)
-{
-    if (newPeriod != period)
-        deselect();                                      // what was selected or begun belongs to the former period
-    period = newPeriod;
-    refreshLines();
-}
+void CLine_Manager::setPeriod (int newPeriod) { showDrawingsFor (newPeriod, priceAdjustment); }
+void CLine_Manager::setRecoveryRight (int adjustMode) { showDrawingsFor (period, adjustMode); }
 
-// Tells how the chart now adjusts its prices for dividends.
-void CLine_Manager::setRecoveryRight (int adjustMode)
+// Shows the drawings for a period and a way to adjust prices for dividends. What was selected or begun belongs to the former ones.
+void CLine_Manager::showDrawingsFor (int newPeriod, int adjustMode)
 {
-    if (adjustMode != priceAdjustment)
-        deselect();                                      // what was selected or begun stands at the former prices
+    if (newPeriod != period || adjustMode != priceAdjustment)
+        deselect();
+    period = newPeriod;
     priceAdjustment = adjustMode;
     refreshLines();
 }

@@ -82,6 +82,7 @@ private:
     bool isCurrent (const Line_Data& line) const;
     void loadLines();
     void refreshLines();
+    void showDrawingsFor (int newPeriod, int adjustMode);
     void layOut();
     void layOutDraft();
     void layOutFinishedLines();

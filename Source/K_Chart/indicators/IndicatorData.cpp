@@ -165,8 +165,8 @@ int getAdjustModeOnShow (const CK_Data& bars) { return bars.getPeriod() == dayBa
 // The bar under the cross-hair, or else the last bar on show.
 int findBarOfLegend (const CK_Data& bars)
 {
-    const int barsToCrossHair = bars.getAnchorOffset();
-    return barsToCrossHair >= 0 ? bars.getFirstIndex() + barsToCrossHair : bars.getLastIndex();
+    const int barUnderCrossHair = bars.getBarUnderCrossHair();
+    return barUnderCrossHair >= 0 ? barUnderCrossHair : bars.getLastIndex();
 }
 
 bool isLine (const FormulaResult& output) { return output.line != nullptr; }

@@ -14,14 +14,6 @@ constexpr int margin = 8, topMargin = 3, bottomMargin = 5, spaceAroundTime = 2, 
 bool isKnown (double value) { return value > invalidValue; }
 double toLots (int64_t shares) { return static_cast<double> (shares) / 100.0; }
 
-// The number of the bar under the cross-hair, which is anchored to one of the bars on show. -1: there is none.
-int findBarUnderCrossHair (const CK_Data& bars)
-{
-    const int barsLeftOfCrossHair = bars.getAnchorOffset();
-    const int bar = bars.getFirstIndex() + barsLeftOfCrossHair;
-    return barsLeftOfCrossHair >= 0 && bar <= bars.getLastIndex() ? bar : -1;
-}
-
 int getColourOfChange (double change)
 {
     if (change > 0.0)
@@ -100,9 +92,9 @@ CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (
 // Shows the figures of the bar under the cross-hair. Where there is no bar, those of the last one stay until the security changes.
 void CQZ_ReticleView::update()
 {
-    const int number = findBarUnderCrossHair (series);
-    const bool isNewSecurity = series.getCode() != shownCode;
-    if (const auto bar = series.getBar (number))
+    const int number = series.getBarUnderCrossHair();
+    const bool isOnShow = number <= series.getLastIndex(), isNewSecurity = series.getCode() != shownCode;
+    if (const auto bar = series.getBar (number); bar && isOnShow)
         showBar (*bar, /*isOldest*/ number == 0);
     else if (isNewSecurity)
         showBar (/*an empty bar*/ {}, /*isOldest*/ false);

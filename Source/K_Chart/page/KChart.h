@@ -38,7 +38,6 @@ public:
     bool showFormula (const std::shared_ptr<CFormula>& formula) override;
     juce::StringArray getShownFormulaNames() const { return indicators.getNames(); }
     void deactivatePanes() { indicators.select (nullptr); }
-    juce::String findValuationPanes() const { return indicators.getValuationRange(); }     // how far they look back: "1年"
 
     // What opens from the chart
     void openSecurity();                                 // its minutes; from a small chart its K-lines

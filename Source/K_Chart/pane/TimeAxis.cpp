@@ -85,8 +85,8 @@ int64_t CX_Coordinate::timeAtX (float x) const
 // The time of the bar under the cross-hair, or else of the bar at x.
 int64_t CX_Coordinate::getCursorTime (float x) const
 {
-    const int barsToCrossHair = bars.getAnchorOffset();              // from the first bar on show; below 0: the cross-hair is off
-    return barsToCrossHair >= 0 ? bars.getBarTime (bars.getFirstIndex() + barsToCrossHair) : timeAtX (x);
+    const int barUnderCrossHair = bars.getBarUnderCrossHair();
+    return barUnderCrossHair >= 0 ? bars.getBarTime (barUnderCrossHair) : timeAtX (x);
 }
 
 // Shows a label with the time of the bar that the user points at.

@@ -49,6 +49,7 @@ public:
     void setConfiguredBarCount (int count);              // how many are on show at first; also a zoom step
     int getConfiguredBarCount() const { return configuredBarCount; }
     void setCrossHairSlot (int slot) { shown.crossHairSlot = slot; }
+    int getBarUnderCrossHair() const { return shown.crossHairSlot < 0 ? -1 : shown.getBarUnderCrossHair(); }         // -1: there is no cross-hair
     bool scrollBy (int count);                           // below 0: to older bars
     bool zoomIn();
     bool zoomOut();

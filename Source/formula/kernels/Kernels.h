@@ -70,6 +70,10 @@ constexpr double smallestNonZero = FLT_MIN;
 constexpr double largestPower = FLT_MAX;
 
 inline bool isNonZero (double value) { return std::abs (value) > smallestNonZero; }
+inline bool isPositive (double number) { return number > smallestNonZero; }
+
+// Whether a condition such as that of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
+inline bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001; }
 
 // Makes a whole number of one that a formula has computed, which may be a little too small: 4.9999 becomes 5, and -0.05 becomes 0.
 inline std::optional<int> toCount (double number)

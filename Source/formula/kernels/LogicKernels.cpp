@@ -49,9 +49,6 @@ int filterAlternately (const KernelCall& call)
     return a.firstValid;
 }
 
-// Whether the condition of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
-bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001; }
-
 // The first bar at which IF (condition, A, B) has a result: each series that the condition chooses must have begun.
 int findFirstChoice (const KernelCall& call)
 {

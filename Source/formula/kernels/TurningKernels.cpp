@@ -166,8 +166,6 @@ template <bool wantsBarsAgo> int writeNthLatest (int n, const std::vector<Turnin
     return firstResult;
 }
 
-bool isPositive (double number) { return number > smallestNonZero; }
-
 // PEAK (X, T, N) and similar functions: at each bar, the value of the Nth latest peak (or trough), or how many bars ago it was.
 template <bool isThresholdInPercent, bool wantsPeaks, bool wantsBarsAgo> int findTurningPoint (const KernelCall& call)
 {
