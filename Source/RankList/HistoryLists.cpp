@@ -82,7 +82,7 @@ void CQuotationWithHistory::showPastDay (const juce::var& answer)
 
 void CQuotationWithHistory::showInLinkedPanels (const juce::String& code)
 {
-    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String (model->getRequest().blockId), .time = chosenDay });
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = getShownBlock(), .time = chosenDay });
 }
 
 void CBlockListComponent::applyLayoutParams (const juce::var& settings)
@@ -113,7 +113,7 @@ void CBlockListComponent::showDay (int64_t day)
 {
     const auto selectedSector = selectedCode;
     chosenDay = day;
-    setBlock (juce::String (model->getRequest().blockId), selectedSector);
+    setBlock (getShownBlock(), selectedSector);
     showInLinkedPanels (selectedSector);
 }
 

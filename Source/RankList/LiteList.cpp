@@ -109,7 +109,7 @@ void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
         showGroup (GroupName (command.getText ("GroupName")));
 }
 
-// Selects the security that the page shows, if it is in the list. If the page shows none, the first row is selected.
+// Selects the security that the page shows, if the list has it, or the first row if there is none. Scrolls there, unless it was selected already.
 void CLiteQuotationComponent::selectStock (const juce::String& code)
 {
     codeOnPage = code;

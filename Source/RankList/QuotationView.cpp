@@ -53,14 +53,14 @@ void CQuotationViewBase::applyListSettings (const juce::var& settings)
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
-    selectedRow = selectsFirstRow ? 0 : noRow;
+    rowToSelectNext = selectsFirstRow ? 0 : noRow;
     table.getView().freezeColumns (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
 }
 
 void CQuotationViewBase::selectTabOfList()
 {
-    const auto tab = listKeyOfBlockId (juce::String (model->getRequest().blockId));
+    const auto tab = listKeyOfBlockId (getShownBlock());
     if (tabBar != nullptr && tab.isNotEmpty())
         tabBar->selectTabByName (tab);
 }
@@ -254,7 +254,7 @@ void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowTo
 {
     selectedCode = codeToSelect;
     allSelectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
-    selectedRow = rowToSelect;
+    rowToSelectNext = rowToSelect;
     mustScrollToSelection = codeToSelect.isNotEmpty();
     table.getView().restoreSelection ({}, noRow);
     table.getView().scrollToRow (0);
@@ -351,7 +351,7 @@ void CQuotationViewBase::deselect()
 {
     selectedCode = {};
     allSelectedCodes.clear();
-    selectedRow = noRow;
+    rowToSelectNext = noRow;
     table.getView().restoreSelection ({}, noRow);
 }
 
@@ -402,10 +402,10 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
 // Selects the first row, or the row that the user clicked before its security had loaded.
 void CQuotationViewBase::selectFirstOrClickedRow()
 {
-    if (! hasLoaded (selectedRow))
+    if (! hasLoaded (rowToSelectNext))
         return;
     const bool wasClickedByUser = ! table.getSelectedRows().isEmpty();
-    selectRowWithoutScrolling (selectedRow);
+    selectRowWithoutScrolling (rowToSelectNext);
     isSelectedByUser = wasClickedByUser;
 }
 
@@ -449,7 +449,7 @@ void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    selectedRow = code.isEmpty() ? row : noRow;
+    rowToSelectNext = code.isEmpty() ? row : noRow;
     mustScrollToSelection = false;
     isSelectedByUser = true;
 }
@@ -457,7 +457,7 @@ void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 // Shows a security in the linked panels, such as a chart; without a code they become empty. A panel around this list may do so by rowSelectedHook.
 void CQuotationViewBase::showInLinkedPanels (const juce::String& code)
 {
-    const auto blockId = juce::String (model->getRequest().blockId);
+    const auto blockId = getShownBlock();
     if (rowSelectedHook)
         rowSelectedHook (code, blockId);
     else
@@ -504,7 +504,7 @@ juce::String CQuotationViewBase::getStockName() const
 
 ComponentParams CQuotationViewBase::makeStockParams (const juce::String& code) const
 {
-    return { .code = code, .sourceLinkage = juce::String (model->getRequest().blockId), .stockList = getAllCodes() };
+    return { .code = code, .sourceLinkage = getShownBlock(), .stockList = getAllCodes() };
 }
 
 const ComponentParams& CQuotationViewBase::getComponentParams() { params = makeStockParams (getStockCode()); return params; }
@@ -579,7 +579,7 @@ juce::String CQuotationViewBase::findShareToOpen() const
 bool CQuotationViewBase::willSelectShare() const
 {
     const bool hasRows = model->getNumRows() > 0;
-    return hasRows ? selectedRow != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+    return hasRows ? rowToSelectNext != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
 }
 
 bool CQuotationViewBase::selectPreviousTab() { return tabBar != nullptr && tabBar->selectPreviousTab(); }

@@ -22,7 +22,7 @@ public:
 private:
     void addPeriodBox();
     void periodChosen();
-    void loadRanking (int rowToSelect) { setBlock (juce::String (model->getRequest().blockId), {}, rowToSelect); }
+    void loadRanking (int rowToSelect) { setBlock (getShownBlock(), {}, rowToSelect); }
     void showChosenPeriod (stTableColumn& lastColumn);
     void renewColumns() { setTableType (tableTypeOfAllRankings); }       // prepareTitles chooses them and fits them to the list's width
 

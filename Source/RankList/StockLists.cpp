@@ -42,7 +42,7 @@ void StockListComponent::prepareTabs()
 // Writes the name of the listed sector on the tab for its kind: industries, concepts or regions.
 void StockListComponent::showSectorOnTab()
 {
-    const auto sector = findBlock (juce::String (model->getRequest().blockId));
+    const auto sector = findBlock (getShownBlock());
     const juce::String code (sector.code);
     const auto tabName = findTabOfSector (code);
     if (tabName.isEmpty())
@@ -139,7 +139,7 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// Selects an index that the user has chosen elsewhere on the page. If he chose it from a list, this list is opened, too.
+// Selects an index that the user has chosen elsewhere on the page, and opens the list in which he chose it. A page opens as he left it, though.
 void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
 {
     if (keepsFormerSelection())

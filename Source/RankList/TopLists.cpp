@@ -44,7 +44,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr)
         tabBar->selectTabByName (sector);
     const auto formerSelection = takePlaceToRestore (sector).code;
-    setBlock (sector, formerSelection, selectedRow);
+    setBlock (sector, formerSelection, rowToSelectNext);
 }
 
 // Lists the highest and lowest members of another sector.
@@ -65,7 +65,7 @@ void CTopCountComponent::requestMembers()
     highest = nullptr;
     lowest = nullptr;
     getTable().getView().hideDivider();
-    const auto sector = findBlock (juce::String (model->getRequest().blockId));
+    const auto sector = findBlock (getShownBlock());
     if (sector.id.empty() || topCount == 0)
         return;
     const bool isSmall = sector.members.size() <= 2 * static_cast<size_t> (topCount);

@@ -129,7 +129,7 @@ void CFundFlowView::listAgain()
     else if (model->getNumRows() > 0)
         model->request (model->getRequest());
     else if (isVisible())
-        showBlockAsUserLeftIt (juce::String (model->getRequest().blockId));
+        showBlockAsUserLeftIt (getShownBlock());
 }
 
 // A narrow list is scrolled sideways to the amounts by which it is ranked.

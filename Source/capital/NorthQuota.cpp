@@ -203,7 +203,7 @@ private:
 };
 
 //======================================================================================================================
-// The quota of a northbound channel, and what was bought and sold. On a new day, there are no amounts until the first trade.
+// How much foreign investors buy and sell through Hong Kong today, and how much more they may buy. A new day has no amounts until the first trade.
 NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (context), detail (std::make_unique<NorthCapitalDetail>())
 {
     params.code = DefaultStockCode;                      // A stock page that the user opens from here shows this share.
@@ -226,7 +226,7 @@ void NorthCapital::applyLayoutParams (const juce::var& settings)
     refreshNameAndCounts();
 }
 
-// Looks up the name and the number of shares of the channel. While the panel is on show, it gets the live counts of rising and falling shares.
+// Looks up the name and number of the shares that foreigners may trade. While the panel is on show, their common quote tells how many rise and fall.
 void NorthCapital::refreshNameAndCounts()
 {
     if (! channel)

@@ -37,8 +37,7 @@ void RankingView::emptyUntilFiguresArrive (const juce::String& blockId)
 {
     auto nextRequest = model->getRequest();
     nextRequest.blockId = blockId.toStdString();
-    const juce::String noBlock;
-    setBlock (noBlock);
+    setBlock (juce::String());                           // no block: the list becomes empty
     model->prepareRequest (nextRequest);
 }
 

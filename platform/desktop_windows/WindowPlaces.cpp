@@ -145,7 +145,7 @@ void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints
     hints.min_height = static_cast<int> (limits->getMinimumHeight() * scale);
 }
 
-// Tells the toolkit when the window manager has maximised a window, or given it its former size back.
+// Tells the toolkit when the window manager has maximised a window, or given it its former size back. A new window may have to wait for that.
 void WindowPlaces::windowChanged (Window window)
 {
     const auto found = places.find (window);
