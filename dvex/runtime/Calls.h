@@ -18,6 +18,8 @@ struct Outcome
     std::optional<int> delay;                            // milliseconds
 };
 
+using ForLog = Arguments;                                // what dvexctl lists of the arguments of a call
+
 class Calls
 {
 public:

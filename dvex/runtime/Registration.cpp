@@ -57,7 +57,7 @@ bool Registration::deliver (const std::function<void()>& call)
     }
     catch (const std::exception& error)
     {
-        log (kind + " " + label + ": the callback threw: " + error.what());
+        log (interfaceName + " " + label + ": the callback threw: " + error.what());
     }
     endCall();
     return true;

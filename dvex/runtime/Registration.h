@@ -18,9 +18,9 @@ constexpr Milliseconds leastPause { 2900 };              // between two pushes; 
 class Registration : public std::enable_shared_from_this<Registration>
 {
 public:
-    // `kind` is the interface or family, `label` what it was registered for.
-    Registration (Executor& threads, std::string kindOfCallback, std::string labelText)
-        : kind (std::move (kindOfCallback)), label (std::move (labelText)), executor (threads) {}
+    // `interfaceName` is the interface that the program called, `label` what it was registered for.
+    Registration (Executor& threads, std::string itsInterface, std::string labelText)
+        : interfaceName (std::move (itsInterface)), label (std::move (labelText)), executor (threads) {}
     virtual ~Registration() = default;
 
     void runInTurn (std::function<void()> step);         // after the steps before it, on a library thread
@@ -34,7 +34,7 @@ public:
     virtual void connectionReturned (std::shared_ptr<void>) {}  // the argument is held until the new snapshot was sent
     virtual void end() {}                                // status `ended`, and nothing afterwards
 
-    const std::string kind, label;
+    const std::string interfaceName, label;
     std::atomic<bool> ended { false };
 
 protected:
@@ -65,8 +65,8 @@ template <typename... Arguments> class Callback : public Registration
 public:
     using Function = std::function<void (Arguments...)>;
 
-    Callback (Executor& threads, std::string kindOfCallback, std::string labelText, Function callback)
-        : Registration (threads, std::move (kindOfCallback), std::move (labelText)), function (std::move (callback)) {}
+    Callback (Executor& threads, std::string itsInterface, std::string labelText, Function callback)
+        : Registration (threads, std::move (itsInterface), std::move (labelText)), function (std::move (callback)) {}
 
 protected:
     bool send (const std::remove_cvref_t<Arguments>&... arguments)

@@ -242,7 +242,7 @@ json::Value changePassword (Library& library, const Fields& fields)
 json::Value returnToOlderAccount (Library& library, const Account& newAccount, const Account& olderAccount, const Fields& fields)
 {
     if (! newAccount.phone.empty())
-        throw takenPhone;
+        throw takenPhone;                                // He has a number already, so this one is somebody else's.
     checkCode (library, fields, "bind");
     library.accounts.change (olderAccount.userid, [&] (Account& account) { account.unionid = newAccount.unionid; });
     library.accounts.remove (newAccount.userid);

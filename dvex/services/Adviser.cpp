@@ -104,10 +104,10 @@ private:
     int64_t paintedTenth = 0;                            // of a second, by the steady clock
 };
 
-// What the user sees in a room: a display of the adviser, or else a made-up chart. Remote control shows nothing.
-std::unique_ptr<platform::SharedScreen> openScreen (Adviser::Request request, const std::string& display)
+// What the user sees in a room: a display of the adviser, or else a made-up chart. For remote control, the adviser sees the user's screen instead.
+std::unique_ptr<platform::SharedScreen> openScreen (Adviser::RoomPurpose purpose, const std::string& display)
 {
-    if (request == Adviser::Request::control)
+    if (purpose == Adviser::RoomPurpose::remoteControl)
         return std::make_unique<NoPicture>();
     if (display.empty())
         return std::make_unique<RunningChart>();
@@ -131,8 +131,8 @@ std::u32string charactersOf (const std::string& text)
 
 struct Adviser::OpenRoom
 {
-    bool isFor (Request wanted, const std::string& phone) const { return request == wanted && details.phone == phone; }
-    Request request;
+    bool isFor (RoomPurpose wanted, const std::string& phone) const { return purpose == wanted && details.phone == phone; }
+    RoomPurpose purpose;
     Room details;
     std::unique_ptr<platform::ScreenServer> server;
     bool hasUserAnswered = false;
@@ -169,36 +169,36 @@ struct Adviser::UserScreen
 Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
-// Opens a room in which the adviser waits for a user.
-bool Adviser::openRoom (Request request, const Room& room, const std::string& display)
+// Opens a room in which the adviser waits for a user, instead of a former one for the same purpose.
+bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string& display)
 {
-    closeRooms (request, room.phone);
+    closeRooms (purpose, room.phone);
     runtime::makeFolder (roomFolder, 0700);
     auto server = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
-                                                   .screen = openScreen (request, display) });
+                                                   .screen = openScreen (purpose, display) });
     if (server == nullptr)
         return false;
     const std::lock_guard lock (mutex);
-    rooms.push_back (std::make_unique<OpenRoom> (OpenRoom { request, room, std::move (server) }));
+    rooms.push_back (std::make_unique<OpenRoom> (OpenRoom { purpose, room, std::move (server) }));
     return true;
 }
 
-std::optional<Adviser::Room> Adviser::findWaitingRoom (Request request, const std::string& phone)
+std::optional<Adviser::Room> Adviser::findWaitingRoom (RoomPurpose purpose, const std::string& phone)
 {
     const std::lock_guard lock (mutex);
     for (const auto& room : rooms)
-        if (room->isFor (request, phone) && ! room->hasUserAnswered)
+        if (room->isFor (purpose, phone) && ! room->hasUserAnswered)
             return room->details;
     return {};
 }
 
 // Closes the rooms in which the adviser waits for a user. This may take a moment, so the lock is free meanwhile.
-void Adviser::closeRooms (Request request, const std::string& phone)
+void Adviser::closeRooms (RoomPurpose purpose, const std::string& phone)
 {
     std::vector<std::unique_ptr<OpenRoom>> closedRooms;
     std::unique_lock lock (mutex);
     for (auto& room : rooms)
-        if (room->isFor (request, phone))
+        if (room->isFor (purpose, phone))
             closedRooms.push_back (std::move (room));
     std::erase (rooms, nullptr);
     lock.unlock();
@@ -208,19 +208,19 @@ void Adviser::closeRooms (Request request, const std::string& phone)
 // Shows the adviser the screen of a user who has accepted remote control.
 void Adviser::startControl (const std::string& phone, const std::string& address, const std::string& password)
 {
-    if (! findWaitingRoom (Request::control, phone))
+    if (! findWaitingRoom (RoomPurpose::remoteControl, phone))
         return;
     auto newScreen = std::make_shared<UserScreen> (address, password);
     std::unique_lock lock (mutex);
     for (const auto& room : rooms)
-        if (room->isFor (Request::control, phone))
+        if (room->isFor (RoomPurpose::remoteControl, phone))
             room->hasUserAnswered = true;
     auto closedScreen = std::exchange (userScreen, std::move (newScreen));
     lock.unlock();
     closedScreen.reset();
 }
 
-void Adviser::endControlRequest (const std::string& phone) { closeRooms (Request::control, phone); }
+void Adviser::endControlRequest (const std::string& phone) { closeRooms (RoomPurpose::remoteControl, phone); }
 
 // Ends all that the adviser does for users. This may take a moment, so the lock is free meanwhile.
 void Adviser::leave()

@@ -12,15 +12,15 @@ namespace service
 class Adviser
 {
 public:
-    enum class Request { control, demonstration };
+    enum class RoomPurpose { remoteControl, demonstration };
     struct Room { std::string id, userId, token, phone; };
 
     Adviser();
     ~Adviser();
 
     // A demonstration shows this display, or a made-up chart without one. False: the display or the room can't be opened.
-    bool openRoom (Request request, const Room& room, const std::string& display);
-    std::optional<Room> findWaitingRoom (Request request, const std::string& phone);     // the room in which the adviser waits
+    bool openRoom (RoomPurpose purpose, const Room& room, const std::string& display);
+    std::optional<Room> findWaitingRoom (RoomPurpose purpose, const std::string& phone); // the room in which the adviser waits
 
     void startControl (const std::string& phone, const std::string& address, const std::string& password);   // the adviser sees its screen
     void endControlRequest (const std::string& phone);   // the user has refused
@@ -35,7 +35,7 @@ private:
     struct OpenRoom;
     struct UserScreen;
 
-    void closeRooms (Request request, const std::string& phone);
+    void closeRooms (RoomPurpose purpose, const std::string& phone);
     std::shared_ptr<UserScreen> findControlledScreen();
 
     std::mutex mutex;

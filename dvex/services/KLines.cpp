@@ -13,7 +13,7 @@ struct norvek::KMessage
 
 namespace service
 {
-static const std::string kLineKind = "IKStock";
+static const std::string kLineInterface = "IKStock";
 constexpr int64_t endOfTime = std::numeric_limits<int64_t>::max();
 constexpr size_t allBars = 0;                            // in place of a number
 enum Period { week = 6, month, quarter };                // the longest periods; lower numbers are a day and its parts
@@ -158,10 +158,10 @@ static void requestBars (const std::string& call, const LabelExK& label, size_t 
     {
         if (callback && outcome.kind == Outcome::Kind::normal)
             giveBars (exchange, label, count, before, callback);
-        else if (callback)
+        else if (callback)                               // The request fails, or a test wants an empty answer.
             callback (emptyMessage (label), outcome.kind == Outcome::Kind::failed ? Status::failed : Status::complete);
     };
-    library->request (call, { labelText (label), std::to_string (count), std::to_string (before) }, answer);
+    library->request (call, ForLog { labelText (label), std::to_string (count), std::to_string (before) }, answer);
 }
 }
 
@@ -176,12 +176,12 @@ std::shared_ptr<IKStock> IKStock::get (const LabelExK& label)
 std::string IKStock::addCallback (Callback callback)
 {
     const auto& label = static_cast<KObject*> (this)->label;
-    return service::addWatch<service::KWatch> (service::kLineKind, service::labelText (label), label, std::move (callback));
+    return service::addWatch<service::KWatch> (service::kLineInterface, service::labelText (label), label, std::move (callback));
 }
 
 unsigned IKStock::removeCallback (const std::string& key)
 {
-    return service::removeWatch (service::kLineKind, service::labelText (static_cast<KObject*> (this)->label), key);
+    return service::removeWatch (service::kLineInterface, service::labelText (static_cast<KObject*> (this)->label), key);
 }
 
 // Gives the callback the newest bars before a time. The latest time of 32 bits, or a later one, stands for the newest bars of all.

@@ -7,7 +7,7 @@ struct norvek::MinuteMessage { market::MinuteDay day; };
 
 namespace service
 {
-static const std::string minuteKind = "IMinStock";
+static const std::string minuteInterface = "IMinStock";
 
 // Packs the minutes of a day for the program. The code of the security is written as the program wrote it.
 static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& askedCode)
@@ -59,12 +59,12 @@ std::shared_ptr<IMinStock> IMinStock::get (const std::string& code) { return ser
 
 std::string IMinStock::addCallback (Callback callback)
 {
-    return service::addWatch<service::MinuteWatch> (service::minuteKind, service::labelOf (*this), std::move (callback));
+    return service::addWatch<service::MinuteWatch> (service::minuteInterface, service::labelOf (*this), std::move (callback));
 }
 
 unsigned IMinStock::removeCallback (const std::string& key)
 {
-    return service::removeWatch (service::minuteKind, service::labelOf (*this), key);
+    return service::removeWatch (service::minuteInterface, service::labelOf (*this), key);
 }
 
 // Requests the minutes of a past day for the callback. It gets none if the request fails, or if the code or the date is unknown.
@@ -73,7 +73,7 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
     const auto library = service::Library::running();
     if (! library)
         return;
-    library->request ("IMinStock::getHisMin", { code, yyyymmdd },
+    library->request ("IMinStock::getHisMin", service::ForLog { code, yyyymmdd },
                       [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
     {
         const auto time = market::parseTime (yyyymmdd);
@@ -81,7 +81,7 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
         market::MinuteDay day;
         if (isDayKnown && outcome.kind == service::Outcome::Kind::normal)
             day = exchange.minutes (service::upperCase (code), market::beijingMidnight (time));
-        const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;
+        const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;       // A test can also want an empty answer.
         if (callback)
             callback (service::minuteMessage (day, code), hasFailed ? service::Status::failed : service::Status::data);
     });
@@ -93,7 +93,7 @@ void IMinStock::tradeCalendar (const std::string& code, std::function<void (cons
     const auto library = service::Library::running();
     if (! library)
         return;
-    library->request ("IMinStock::tradeCalendar", { code },
+    library->request ("IMinStock::tradeCalendar", service::ForLog { code },
                       [&exchange = library->exchange, code, callback = std::move (callback)] (const service::Outcome& outcome)
     {
         std::vector<std::string> days;

@@ -186,6 +186,9 @@ std::vector<market::SignalSet> readSignals (const std::string& text)
     return signals;
 }
 
+// The time up to which signals are known: that of the last update of the pool of one-key combinations, which are made of signals.
+int64_t timeOfLatestSignals (Library& library) { return Pool::find ("yijiansandiao")->updateTime (library); }
+
 // Makes a function that tells whether a share gave all of these signals on the last five trading days up to `time`. Without signals, every share did.
 std::function<bool (const std::string& code)> signalCondition (Library& library, int64_t time, const std::string& signals)
 {

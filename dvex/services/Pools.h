@@ -90,6 +90,7 @@ private:
 
 // The signals of a request, decoded; 0 among them: one that nobody knows.
 std::vector<market::SignalSet> readSignals (const std::string& text);
+int64_t timeOfLatestSignals (Library& library);
 std::function<bool (const std::string& code)> signalCondition (Library& library, int64_t time, const std::string& signals);
 
 // What the newest forecast says of the first year without an annual report; growth 0.2 is 20 percent, NaN: from a profit to a loss, or back.

@@ -7,7 +7,7 @@ struct norvek::QuoteMessage { market::Snapshot snapshot; };
 
 namespace service
 {
-static const std::string quoteKind = "IFullQuoteStock";
+static const std::string quoteInterface = "IFullQuoteStock";
 
 class QuoteWatch : public Watch<norvek::GluedQuote>
 {
@@ -38,12 +38,12 @@ std::shared_ptr<IFullQuoteStock> IFullQuoteStock::get (const std::string& code)
 // Sends the quote to `callback` now and after each change. The result is the key that removes the callback again.
 std::string IFullQuoteStock::addCallback (Callback callback)
 {
-    return service::addWatch<service::QuoteWatch> (service::quoteKind, static_cast<QuoteObject*> (this)->label, std::move (callback));
+    return service::addWatch<service::QuoteWatch> (service::quoteInterface, static_cast<QuoteObject*> (this)->label, std::move (callback));
 }
 
 unsigned IFullQuoteStock::removeCallback (const std::string& key)
 {
-    return service::removeWatch (service::quoteKind, static_cast<QuoteObject*> (this)->label, key);
+    return service::removeWatch (service::quoteInterface, static_cast<QuoteObject*> (this)->label, key);
 }
 
 // What a live quote tells of a security. After a failed subscription it has no message: then all of this is empty.

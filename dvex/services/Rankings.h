@@ -46,7 +46,7 @@ template <typename Each, typename NameOf> std::vector<std::pair<std::string, int
 }
 
 // "，列出成交额最大的100只" where there are more rows than a table has. The measure word says what the rows are: 只 stands for shares.
-std::string noteIfShortened (size_t count, const std::string& order, const char* measureWord = "只");
+std::string noteIfTooMany (size_t count, const std::string& order, const char* measureWord = "只");
 
 // "宁通汽配" with what makes it stand out. No code: nobody does.
 FigureTable::Fact shareFact (const market::Exchange& exchange, const char* title, const std::string& code, const std::string& note);
@@ -58,14 +58,14 @@ int64_t tradingDaysAgo (const market::Exchange& exchange, int days);     // midn
 // Changes of shares on one trading day, in percent; NaN: not traded, or not yet.
 std::vector<double> changesOn (const market::Exchange& exchange, std::span<const std::string> codes, int day);
 
-// How a share went on after some day (its midnight), in percent; NaN: that day hasn't come yet.
-class Afterwards
+// How the price of a share changed after a day (its midnight), in percent; NaN: that day hasn't come yet. It knows the latest `days` trading days.
+class PriceHistory
 {
 public:
-    Afterwards (const market::Exchange& exchange, const std::string& code, int days = daysOfBackground);
+    PriceHistory (const market::Exchange& exchange, const std::string& code, int days = daysOfBackground);
     double changeOnNextDay (int64_t day) const { return change (day, 1); }
     double changeWithin5Days (int64_t day) const { return change (day, 5); }
-    double changeUntilNow (int64_t time) const;          // from the first close after that time; NaN also without trade since then
+    double changeSince (int64_t time) const;             // from the first close after that time; NaN also without trade since then
 
 private:
     double change (int64_t day, size_t later) const;

@@ -59,10 +59,10 @@ bool Search::isWanted (const Entry& entry, int wantedKinds)
 // An entry for a security with all texts by which users find it: its name, its codes, and the first letters of the name.
 Search::Entry Search::entryOf (const v1::ObjInfo& security) const
 {
-    const auto otherKind = security.isIndex() ? Kind::indices : Kind::stocks;
+    const auto kindUnlessBlock = security.isIndex() ? Kind::indices : Kind::stocks;
     const std::string initials (exchange.initialsOf (security.code));
     const auto initialsWithStar = security.name.starts_with ('*') ? '*' + initials : std::string();
-    return { .kind = security.isBlock() ? Kind::blocks : otherKind,
+    return { .kind = security.isBlock() ? Kind::blocks : kindUnlessBlock,
              .keys = { upperCase (security.name), upperCase (security.code), upperCase (security.shortCode),
                        initials, initialsInOtherPronunciation (security.name), initialsWithStar }, .info = security };
 }
@@ -72,11 +72,11 @@ void Search::addKeys (const Entry& entry)
 {
     for (const auto& key : entry.keys)
         if (! key.empty())
-            keysOfSecurities.push_back ({ .text = key, .entry = &entry, .isWithinName = false });
+            keysOfSecurities.push_back ({ .text = key, .entry = &entry, .isEndOfName = false });
     const std::string_view name = entry.keys.front();
     for (size_t i = 1; i < name.size(); ++i)
         if (canSearchBeginAt (name, i))
-            keysOfSecurities.push_back ({ .text = name.substr (i), .entry = &entry, .isWithinName = true });
+            keysOfSecurities.push_back ({ .text = name.substr (i), .entry = &entry, .isEndOfName = true });
 }
 
 void Search::prepare()
@@ -128,8 +128,8 @@ std::vector<Search::Found> Search::findSecurities (const std::string& text, int 
 // How well a key fits the typed text with which it begins.
 Search::Match Search::matchOf (const Key& key, const std::string& typedText)
 {
-    if (key.isWithinName)
-        return withinName;
+    if (key.isEndOfName)
+        return endOfName;
     return key.text == typedText ? whole : beginning;
 }
 

@@ -30,9 +30,9 @@ private:
         std::array<std::string, 6> keys;                 // by whose beginnings it is found, in capitals; the name is the first
         v1::ObjInfo info;
     };
-    struct Key { std::string_view text; const Entry* entry; bool isWithinName; };    // as 茅台 is within 贵州茅台
+    struct Key { std::string_view text; const Entry* entry; bool isEndOfName; };     // as 茅台 is that of 贵州茅台
 
-    enum Match { whole, beginning, withinName };         // the best first
+    enum Match { whole, beginning, endOfName };          // the best first
     struct Found { Match match; const Entry* entry; };
 
     static Match matchOf (const Key& key, const std::string& typedText);

@@ -34,10 +34,10 @@ static std::span<const v1::HisQuote> latestWeek (const Sector& sector)
 
 double Sector::change() const { return changeOf (bars.back()); }
 double Sector::change5Days() const { return 100 * (bars.back().close / latestWeek (*this).front().previousClose - 1); }
-double Sector::mainForceNet() const { return market::mainForceNetOf (bars.back()); }
+double Sector::netPurchases() const { return market::mainForceNetOf (bars.back()); }
 
 // What the main force paid for shares of the sector in the latest five days, less what it got by selling.
-double Sector::mainForceNet5Days() const
+double Sector::netPurchases5Days() const
 {
     double sum = 0;
     for (const auto& bar : latestWeek (*this))

@@ -30,8 +30,8 @@ struct Sector
     bool   isTraded() const { return ! traded.empty() && bars.size() > 1; }
     double change() const;                               // percent
     double change5Days() const;
-    double mainForceNet() const;                         // yuan
-    double mainForceNet5Days() const;
+    double netPurchases() const;                         // of large investors, in yuan
+    double netPurchases5Days() const;
 
     const v1::stBlock* block = nullptr;
     std::vector<v1::HisQuote> bars;                      // of the wanted days up to that one, and one more to compare them with

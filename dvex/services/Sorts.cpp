@@ -14,7 +14,7 @@ struct norvek::SortMessage
 
 namespace service
 {
-static const std::string sortKind = "IBlockSort";
+static const std::string sortInterface = "IBlockSort";
 
 // The quote fields by which members can be ranked. By any other field they stand in the order of their codes.
 constexpr int sortableFields[] { 33, 34, 36, 37, 38, 40, 42, 43, 195, 196, 197, 198, 199, 200, 201, 202, 203, 205, 213, 214, 216, 217, 220, 222,
@@ -146,19 +146,19 @@ std::shared_ptr<IBlockSort> IBlockSort::get (const LabelExSort& label)
 std::string IBlockSort::addCallback (Callback callback)
 {
     const auto& label = static_cast<SortObject*> (this)->label;
-    return addWatch<SortWatch> (sortKind, labelText (label), label, std::move (callback));
+    return addWatch<SortWatch> (sortInterface, labelText (label), label, std::move (callback));
 }
 
 unsigned IBlockSort::removeCallback (const std::string& key)
 {
-    return removeWatch (sortKind, labelText (static_cast<SortObject*> (this)->label), key);
+    return removeWatch (sortInterface, labelText (static_cast<SortObject*> (this)->label), key);
 }
 
 // Sends the present ranking of a block's members to a callback, once.
 void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
     if (const auto library = Library::running())
-        library->request ("IBlockSort::get_once", { labelText (label) }, [=, &exchange = library->exchange] (const Outcome& testOutcome)
+        library->request ("IBlockSort::get_once", ForLog { labelText (label) }, [=, &exchange = library->exchange] (const Outcome& testOutcome)
                           { if (callback) sendRanking (exchange, label, callback, testOutcome); });
 }
 

@@ -10,7 +10,7 @@ struct norvek::PriceMessage { IPriVol::PriVolHead head; std::vector<v1::stPriVol
 
 namespace service
 {
-static const std::string tickKind = "ITick", priceKind = "IPriVol";
+static const std::string tickInterface = "ITick", priceInterface = "IPriVol";
 
 class TickWatch : public Watch<norvek::Ticks>
 {
@@ -128,16 +128,16 @@ using namespace service;
 
 // The trades of a security on the present day.
 std::shared_ptr<ITick> ITick::get (const std::string& code) { return findObject<ITick> (code); }
-std::string ITick::addCallback (Callback callback) { return addWatch<TickWatch> (tickKind, labelOf (*this), std::move (callback)); }
-unsigned ITick::removeCallback (const std::string& key) { return removeWatch (tickKind, labelOf (*this), key); }
+std::string ITick::addCallback (Callback callback) { return addWatch<TickWatch> (tickInterface, labelOf (*this), std::move (callback)); }
+unsigned ITick::removeCallback (const std::string& key) { return removeWatch (tickInterface, labelOf (*this), key); }
 
 ITick::TickHead ITick::to_tickhead (const norvek::Ticks& ticks) { return ticks.message ? ticks.message->head : TickHead(); }
 std::vector<v1::Tick> ITick::to_tick (const norvek::Ticks& ticks) { return ticks.message ? ticks.message->ticks : std::vector<v1::Tick>(); }
 
 // The prices at which a security was traded on the present day.
 std::shared_ptr<IPriVol> IPriVol::get (const std::string& code) { return findObject<IPriVol> (code); }
-std::string IPriVol::addCallback (Callback callback) { return addWatch<PriceWatch> (priceKind, labelOf (*this), std::move (callback)); }
-unsigned IPriVol::removeCallback (const std::string& key) { return removeWatch (priceKind, labelOf (*this), key); }
+std::string IPriVol::addCallback (Callback callback) { return addWatch<PriceWatch> (priceInterface, labelOf (*this), std::move (callback)); }
+unsigned IPriVol::removeCallback (const std::string& key) { return removeWatch (priceInterface, labelOf (*this), key); }
 
 IPriVol::PriVolHead IPriVol::to_pvhead (const norvek::PriceVolume& prices) { return prices.message ? prices.message->head : PriVolHead(); }
 std::vector<v1::stPriVol> IPriVol::to_privol (const norvek::PriceVolume& prices)

@@ -16,13 +16,13 @@ template <typename Message> class Watch : public Callback<const Message&, Status
 public:
     using Base = Callback<const Message&, Status>;
 
-    Watch (Library& owner, std::string kindOfObject, std::string labelText, typename Base::Function callback)
-        : Base (owner.executor, std::move (kindOfObject), std::move (labelText), std::move (callback)), library (owner), exchange (owner.exchange) {}
+    Watch (Library& owner, std::string itsInterface, std::string labelText, typename Base::Function callback)
+        : Base (owner.executor, std::move (itsInterface), std::move (labelText), std::move (callback)), library (owner), exchange (owner.exchange) {}
 
     // Sends all data after a short wait, as a server would. A test can choose how long that takes, and what is sent.
     void sendAllSoon()
     {
-        const auto call = kind + "::addCallback";
+        const auto call = interfaceName + "::addCallback";
         library.calls.record (call, { label });
         const auto testOutcome = library.calls.takePlannedOutcome (call);
         const auto wait = testOutcome.delay ? Milliseconds (*testOutcome.delay) : library.simulatedDelay();
@@ -51,7 +51,7 @@ public:
     void end() override { runInTurn ([this] { if (! ended.exchange (true)) send (Message {}, Status::ended); }); }
 
 protected:
-    using Base::ended, Base::isBusy, Base::kind, Base::label, Base::runInTurn, Base::send;
+    using Base::ended, Base::isBusy, Base::interfaceName, Base::label, Base::runInTurn, Base::send;
 
     virtual void sendSnapshot (bool receiverHasOldData) = 0;
     virtual void sendChanges() = 0;
@@ -70,7 +70,7 @@ private:
     // Puts the present value in the place of the one that was sent last. False: they are the same.
     template <typename Value> static bool replaceIfNew (std::atomic<Value>& sent, Value present) { return sent.exchange (present) != present; }
 
-    // Sends all data. An empty message comes first if the server can't be reached, or if a test wants one.
+    // Sends all data as soon as there is a connection. An empty message comes first if the server can't be reached, or if a test wants one.
     void startSending (const Outcome& testOutcome)
     {
         if (library.connection.isBlocked() || wantsFailure (testOutcome))
@@ -148,25 +148,24 @@ template <typename Interface> std::shared_ptr<Interface> findObject (const std::
     return object;
 }
 
-// Subscribes a callback to live data, and returns the key that ends the subscription.
+// Subscribes a callback to live data, and returns the key that ends the subscription. The callback is the last argument.
 template <typename WatchType, typename... MoreArguments>
-std::string addWatch (const std::string& kind, const std::string& label, MoreArguments&&... argumentsOfWatch)
+std::string addWatch (const std::string& interfaceName, const std::string& label, MoreArguments&&... argumentsOfWatch)
 {
-    const std::string keyOfNothing = kind + " ended";
     const auto library = Library::running();
     if (! library)
-        return keyOfNothing;
-    const auto key = kind + " " + label + " " + library->registrations.newKey();
-    const auto watch = std::make_shared<WatchType> (*library, kind, label, std::forward<MoreArguments> (argumentsOfWatch)...);
+        return interfaceName + " ended";                 // a key that ends nothing
+    const auto key = interfaceName + " " + label + " " + library->registrations.newKey();
+    const auto watch = std::make_shared<WatchType> (*library, interfaceName, label, std::forward<MoreArguments> (argumentsOfWatch)...);
     library->registrations.add (key, watch);
     watch->sendAllSoon();
     return key;
 }
 
-// Ends a watch. Its key begins with the kind and label, so that nobody ends a watch on other data by mistake. Returns how many have ended.
-inline unsigned removeWatch (const std::string& kind, const std::string& label, const std::string& key)
+// Ends a watch. Its key begins with the interface and label, so that nobody ends a watch on other data by mistake. Returns how many have ended.
+inline unsigned removeWatch (const std::string& interfaceName, const std::string& label, const std::string& key)
 {
     const auto library = Library::running();
-    return library && key.starts_with (kind + " " + label + " ") && library->registrations.remove (key) ? 1 : 0;
+    return library && key.starts_with (interfaceName + " " + label + " ") && library->registrations.remove (key) ? 1 : 0;
 }
 }

@@ -28,17 +28,17 @@ static void announceAccountChange (const Account& account)
     rightsChanged.pushToSubscribers ({ account.userid }, nodeMessage ("/power/" + account.userid, std::to_string (account.level)));
 }
 
-// Sends a request to the account server, which is either simulated or a real one. The log of calls shows it under `nameInLog`.
-static void post (const std::string& nameInLog, const std::string& base, unsigned port, const std::string& path,
+// Sends a request to the account server, which is either simulated or a real one. The log of calls shows it under `nameForLog`.
+static void post (const std::string& nameForLog, const std::string& base, unsigned port, const std::string& path,
                   const std::string& body, JsonCallback callback, std::chrono::seconds timeLimit)
 {
-    const Arguments argumentsInLog { base, runtime::withoutQuery (path) };           // The query may hold secrets.
+    const Arguments argumentsForLog { base, runtime::withoutQuery (path) };           // The query may hold secrets.
     const auto simulate = [path, body] (Library& library) { return answerAccountRequest (library, path, body); };
     const HttpRequest request { .url = runtime::httpAddress (base, port, path), .body = body, .json = body.starts_with ('{'), .limit = timeLimit };
     if (isSimulatedHost (base))
-        answer (nameInLog, argumentsInLog, std::move (callback), simulate, Library::Server::account);
+        answer (nameForLog, argumentsForLog, std::move (callback), simulate, Library::Server::account);
     else
-        forwardToHost (nameInLog, argumentsInLog, request, toTextCallback (std::move (callback)));
+        forwardToHost (nameForLog, argumentsForLog, request, toTextCallback (std::move (callback)));
 }
 
 // What a user may do with a function. An adviser may have decided that. Otherwise the level decides whether he can use it, or only sees it listed.
@@ -162,7 +162,7 @@ void dvex::QZdata_postLogin (const std::string& base, unsigned port, const std::
 // The functions that an account may use. Without a token, those of a visitor.
 void dvex::QZdata_getPermission (const std::string& token, const std::string& deviceId, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getPermission", { masked (token), deviceId }, std::move (callback), [token] (service::Library& library)
+    service::answer ("dvex::QZdata_getPermission", service::ForLog { masked (token), deviceId }, std::move (callback), [token] (auto& library)
     {
         if (token.empty())
             return service::listFunctions ({ .level = service::visitorLevel });
@@ -174,7 +174,7 @@ void dvex::QZdata_getPermission (const std::string& token, const std::string& de
 // Whether an agreement waits for the user's signature.
 void dvex::QZdata_hasAgreement (const std::string& token, const std::string& userName, const std::string& phone, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_hasAgreement", { masked (token), userName, phone }, std::move (callback), [token] (service::Library& library)
+    service::answer ("dvex::QZdata_hasAgreement", service::ForLog { masked (token), userName, phone }, std::move (callback), [token] (auto& library)
     {
         const auto account = library.accounts.byToken (token);
         if (! account)

@@ -11,7 +11,7 @@ static Feed demonstrations { "ycys" };
 
 namespace
 {
-using Request = Adviser::Request;
+using RoomPurpose = Adviser::RoomPurpose;
 
 // The account with this phone number. Without a number, the account of the user who is signed in now.
 Account findUser (Library& library, const std::string& phone)
@@ -28,38 +28,38 @@ void sendToUser (Feed& feed, const Account& user, const json::Object& message)
     feed.pushToSubscribers ({ phoneHash }, nodeMessage ("/" + feed.name + "/" + phoneHash, message.text()));
 }
 
-// Customer service asks a user for remote control, or invites him to a demonstration. That shows a display such as ":1", or else a chart.
-json::Value askUser (Library& library, Request request, const Account& user, const std::string& shownDisplay)
+// Customer service asks a user for remote control, or invites him to a demonstration, which shows a display such as ":1", or else a chart.
+json::Value askUser (Library& library, RoomPurpose purpose, const Account& user, const std::string& shownDisplay)
 {
     const Adviser::Room room { .id = "8" + randomDigits (5), .userId = user.userid, .token = randomText (24), .phone = user.phone };
-    if (! library.adviser.openRoom (request, room, shownDisplay))
+    if (! library.adviser.openRoom (purpose, room, shownDisplay))
         throw CommandError (shownDisplay.empty() ? "No room could be opened in market/rooms" : "There is no display " + shownDisplay);
 
     json::Object message { { "room_id", room.id }, { "user_id", room.userId }, { "token", room.token } };
-    if (request == Request::control)
+    if (purpose == RoomPurpose::remoteControl)
         sendToUser (controls, user, message.add ("is_accept", 0));
     else
         sendToUser (demonstrations, user, message.add ("start_time", market::timeText (library.exchange.now())));
     return json::Object { { "phone", user.phone }, { "room_id", room.id } };
 }
 
-// Tells in which room customer service waits for the user with this phone, for a demonstration or for remote control, which needs the phone.
-std::string describeRoom (Library& library, Request request, const std::string& phoneHash)
+// Tells in which room customer service waits for the user with this phone. For remote control, the program also needs his number.
+std::string describeRoom (Library& library, RoomPurpose purpose, const std::string& phoneHash)
 {
     const auto hasThisPhone = [&] (const Account& account) { return ! account.phone.empty() && md5Of (account.phone) == phoneHash; };
     const auto user = library.accounts.find (hasThisPhone);
-    const auto room = user ? library.adviser.findWaitingRoom (request, user->phone) : std::nullopt;
+    const auto room = user ? library.adviser.findWaitingRoom (purpose, user->phone) : std::nullopt;
     if (! room)
         return "{}";
     json::Object description { { "user_id", room->userId }, { "room_id", room->id }, { "token", room->token } };
-    if (request == Request::control)
+    if (purpose == RoomPurpose::remoteControl)
         description.add ("phone", room->phone);
     return description.text();
 }
 
-void getRoom (Request request, const std::string& call, const std::string& phoneHash, JsonCallback callback)
+void getRoom (RoomPurpose purpose, const std::string& call, const std::string& phoneHash, JsonCallback callback)
 {
-    answer (call, { phoneHash }, std::move (callback), [=] (Library& library) { return describeRoom (library, request, phoneHash); });
+    answer (call, ForLog { phoneHash }, std::move (callback), [=] (Library& library) { return describeRoom (library, purpose, phoneHash); });
 }
 
 // The answer to a command that either succeeded or gives this error.
@@ -74,9 +74,9 @@ constexpr auto noControl = "No computer is under control";
 
 const Command agentCommands[] {
     { "agent control", "[phone]", "customer service asks for remote control", 0, [] (Library& library, const Arguments& words)
-      { return askUser (library, Request::control, findUser (library, words.empty() ? "" : words[0]), {}); } },
+      { return askUser (library, RoomPurpose::remoteControl, findUser (library, words.empty() ? "" : words[0]), {}); } },
     { "agent demo", "[display]", "customer service invites the present user to a demonstration", 0, [] (Library& library, const Arguments& words)
-      { return askUser (library, Request::demonstration, findUser (library, {}), words.empty() ? "" : words[0]); } },
+      { return askUser (library, RoomPurpose::demonstration, findUser (library, {}), words.empty() ? "" : words[0]); } },
     { "agent click", "<x> <y>", "clicks on the user's screen", 2, [] (Library& library, const Arguments& words)
       {
           const auto x = numberFrom (words[0], "x"), y = numberFrom (words[1], "y");
@@ -92,14 +92,14 @@ const Command agentCommands[] {
 }
 }
 
-using service::getRoom, service::Request;
+using service::getRoom, service::RoomPurpose;
 
-void yckz::get (const std::string& key, JsonCallback callback) { getRoom (Request::control, "yckz::get", key, std::move (callback)); }
+void yckz::get (const std::string& key, JsonCallback callback) { getRoom (RoomPurpose::remoteControl, "yckz::get", key, std::move (callback)); }
 // Tells the program when customer service asks for remote control. `key`: the hash of the user's phone number.
 void yckz::subscribe (const std::string& key, JsonCallback callback) { service::controls.subscribe ({ key }, std::move (callback)); }
 void yckz::unsubscribe (const std::string& key) { service::controls.unsubscribe ({ key }); }
 
-void ycys::get (const std::string& key, JsonCallback callback) { getRoom (Request::demonstration, "ycys::get", key, std::move (callback)); }
+void ycys::get (const std::string& key, JsonCallback callback) { getRoom (RoomPurpose::demonstration, "ycys::get", key, std::move (callback)); }
 // Tells the program when customer service invites to a demonstration. `key`: the hash of the user's phone number.
 void ycys::subscribe (const std::string& key, JsonCallback callback) { service::demonstrations.subscribe ({ key }, std::move (callback)); }
 void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubscribe ({ key }); }
@@ -108,7 +108,7 @@ void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubs
 void dvex::QZdata_postControl (const std::string& phone, int answer, const std::string& address, const std::string& password, JsonCallback callback)
 {
     enum { accepted = 1, refused = 2 };
-    service::answer ("dvex::QZdata_postControl", { phone, std::to_string (answer), address, runtime::masked (password) },
+    service::answer ("dvex::QZdata_postControl", service::ForLog { phone, std::to_string (answer), address, runtime::masked (password) },
                      std::move (callback), [=] (service::Library& library)
     {
         if (answer == accepted)

@@ -25,7 +25,7 @@ using namespace service;
 // Of the shares that northbound investors bought most of, those for which an indicator gave this signal lately.
 void bxzj::getYouXuan (const std::string& signal, JsonCallback callback)
 {
-    answer ("bxzj::getYouXuan", { runtime::decoded (signal) }, std::move (callback),
+    answer ("bxzj::getYouXuan", ForLog { runtime::decoded (signal) }, std::move (callback),
             [=] (Library& library) { return northbound.answer (library, signal); });
 }
 

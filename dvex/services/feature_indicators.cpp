@@ -53,7 +53,7 @@ using namespace service;
 void qzxg::QZdata_getszbXg (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, JsonCallback callback)
 {
     const auto signal = runtime::decoded (name);
-    answer ("qzxg::QZdata_getszbXg", { signal, runtime::joined (blockIds, ","), excludeST ? "excludeST" : "" },
+    answer ("qzxg::QZdata_getszbXg", ForLog { signal, runtime::joined (blockIds, ","), excludeST ? "excludeST" : "" },
             std::move (callback), [=] (Library& library)
     {
         const auto time = lastTimeOfIndicators (library);
@@ -67,8 +67,7 @@ void qzxg::QZdata_getszbXg (const std::string& name, const std::vector<std::stri
 void qzxg::QZdata_getszbXg10 (const std::string& name, const std::vector<std::string>& blockIds, bool excludeST, int days, JsonCallback callback, int)
 {
     const auto signal = runtime::decoded (name);
-    answer ("qzxg::QZdata_getszbXg10",
-            { signal, runtime::joined (blockIds, ","), std::to_string (days), excludeST ? "excludeST" : "" },
+    answer ("qzxg::QZdata_getszbXg10", ForLog { signal, runtime::joined (blockIds, ","), std::to_string (days), excludeST ? "excludeST" : "" },
             std::move (callback), [=] (Library& library)
     {
         constexpr int mostDays = 60;

@@ -226,6 +226,6 @@ void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, 
         if (callback)
             callback (id, readCodes (codes), isReadable ? status : dvex::getter_indicator::failed);
     };
-    const service::Arguments argumentsInLog { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
-    service::answer ("filter::QZdata_f10Filter", argumentsInLog, giveCodesToCallback, findCodesAsJson);
+    const service::Arguments argumentsForLog { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
+    service::answer ("filter::QZdata_f10Filter", argumentsForLog, giveCodesToCallback, findCodesAsJson);
 }

@@ -190,17 +190,15 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
 void hisdyna::getDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback)
 {
     constexpr size_t allRows = SIZE_MAX;
-    service::answer ("hisdyna::getDynaWithBlockId", { blockId, date, std::to_string (fieldId) }, std::move (callback),
+    service::answer ("hisdyna::getDynaWithBlockId", service::ForLog { blockId, date, std::to_string (fieldId) }, std::move (callback),
                      [=] (service::Library& library) { return service::rowsOfDay (library, blockId, date, fieldId, 0, allRows); });
 }
 
+// The quotes of a block's members on a past day: up to `count` of them, from the one with the number `first` on. The first of all has the number 1.
 void hisdyna::getStockDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback,
                                        unsigned first, unsigned count)
 {
-    service::answer ("hisdyna::getStockDynaWithBlockId", { blockId, date, std::to_string (fieldId), std::to_string (first), std::to_string (count) },
-                     std::move (callback), [=] (service::Library& library)
-    {
-        const auto firstRow = std::max (1u, first) - 1;                  // the program counts rows from 1
-        return service::rowsOfDay (library, blockId, date, fieldId, firstRow, count);
-    });
+    service::answer ("hisdyna::getStockDynaWithBlockId", service::ForLog { blockId, date, std::to_string (fieldId), std::to_string (first),
+                                                                           std::to_string (count) }, std::move (callback),
+                     [=] (auto& library) { return service::rowsOfDay (library, blockId, date, fieldId, std::max (1u, first) - 1, count); });
 }

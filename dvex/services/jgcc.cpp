@@ -107,7 +107,7 @@ using namespace service;
 void jgcc::getResult (PositionType type, const std::string& encodedSignal, JsonCallback callback)
 {
     const auto kind = static_cast<size_t> (type);
-    answer ("jgcc::getResult", { std::to_string (kind), runtime::decoded (encodedSignal) }, std::move (callback),
+    answer ("jgcc::getResult", ForLog { std::to_string (kind), runtime::decoded (encodedSignal) }, std::move (callback),
             [=] (Library& library) { return kind < pools.size() ? pools[kind].answer (library, encodedSignal) : refusal (404, "没有这个榜单"); });
 }
 

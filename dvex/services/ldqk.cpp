@@ -21,7 +21,7 @@ json::Value toJson (const market::DayBuyers& entry) { return json::Object { { "d
 // Which kinds of investors bought a share on each past day.
 void ldqk::getHistoryResult (const std::string& code, JsonCallback callback)
 {
-    service::answer ("ldqk::getHistoryResult", { code }, std::move (callback), [=] (service::Library& library)
+    service::answer ("ldqk::getHistoryResult", service::ForLog { code }, std::move (callback), [=] (service::Library& library)
     {
         return service::dataAnswer (service::newestFirst (library.exchange.figures().buyersByDay (code), toJson));
     });
@@ -30,7 +30,7 @@ void ldqk::getHistoryResult (const std::string& code, JsonCallback callback)
 // Which kinds of investors have bought a share today. An empty answer: there are no results yet.
 void ldqk::getNewestResult (const std::string& code, JsonCallback callback)
 {
-    service::answer ("ldqk::getNewestResult", { code }, std::move (callback), [=] (service::Library& library)
+    service::answer ("ldqk::getNewestResult", service::ForLog { code }, std::move (callback), [=] (service::Library& library)
     {
         const auto buyers = library.exchange.figures().buyersOfToday (code);
         const bool areKnown = buyers.day != 0;

@@ -55,7 +55,7 @@ using namespace service;
 // Of the rising shares that investors buy on credit, those for which an indicator gave this signal lately.
 void lrcl::getResult (const std::string& encodedSignal, JsonCallback callback)
 {
-    answer ("lrcl::getResult", { runtime::decoded (encodedSignal) }, std::move (callback),
+    answer ("lrcl::getResult", ForLog { runtime::decoded (encodedSignal) }, std::move (callback),
             [=] (Library& library) { return dataAnswer (boughtOnCredit.itemsWithSignals (library, encodedSignal)); });
 }
 

@@ -10,20 +10,20 @@ namespace service
 {
 static const json::Value done = json::Object { { "done", true } };
 
-// Counts the subscriptions of the program, by their kind and by the security or the list that they are about.
+// Counts the subscriptions of the program, by their interface and by the security or the list that they are about.
 static json::Object countSubscriptions (Library& library)
 {
-    std::map<std::string, std::map<std::string, int>> countsByKind;
+    std::map<std::string, std::map<std::string, int>> countsByInterface;
     for (const auto& subscription : library.registrations.all())
         if (! subscription->ended)
-            ++countsByKind[subscription->kind][subscription->label];
+            ++countsByInterface[subscription->interfaceName][subscription->label];
     json::Object subscriptions;
-    for (const auto& [kind, counts] : countsByKind)
+    for (const auto& [interfaceName, counts] : countsByInterface)
     {
         json::Object countsBySubject;
         for (const auto& [subject, count] : counts)
             countsBySubject.add (subject, count);
-        subscriptions.add (kind, countsBySubject);
+        subscriptions.add (interfaceName, countsBySubject);
     }
     return subscriptions;
 }
@@ -41,8 +41,7 @@ static json::Value status (Library& library, const Arguments&)
 // Adds which signals a share gave lately, in which pools it is, and who bought it.
 static void addSignalsAndBuyers (json::Object& result, Library& library, const std::string& code)
 {
-    auto* const poolOfSignals = Pool::find ("yijiansandiao");
-    const auto signals = RecentSignals::at (library, poolOfSignals->updateTime (library))->signalsOf (code);
+    const auto signals = RecentSignals::at (library, timeOfLatestSignals (library))->signalsOf (code);
     std::vector<std::string> pools;
     for (auto* pool : Pool::all())
         if (pool->codes (library).contains (code))
@@ -117,19 +116,19 @@ static json::Value show (Library& library, const Arguments& words)
     throw CommandError ("Nobody knows " + words[0]);
 }
 
-// Ends subscriptions as a server does: "end all", "end IKStock" or "end IKStock SH600000 5", with the kind and the subject of the subscriptions.
+// Ends subscriptions as a server does: "end all", "end IKStock" or "end IKStock SH600000 5", with the interface and the subject of the subscriptions.
 static json::Value end (Library& library, const Arguments& words)
 {
-    const auto& wantedKind = words[0];
+    const auto& wantedInterface = words[0];
     const auto wantedSubject = runtime::joined ({ words.begin() + 1, words.end() }, " ");
     int count = 0;
     for (const auto& registration : library.registrations.all())
     {
-        const auto &kind = registration->kind, &subject = registration->label;
-        const bool hasKind = wantedKind == "all" || kind == wantedKind || kind.starts_with (wantedKind + "::");
+        const auto &interfaceName = registration->interfaceName, &subject = registration->label;
+        const bool hasInterface = wantedInterface == "all" || interfaceName == wantedInterface || interfaceName.starts_with (wantedInterface + "::");
         const bool hasSubject = wantedSubject.empty() || subject == wantedSubject || subject.starts_with (wantedSubject + " ");
-        const bool isSubscription = kind != "monitor";   // A monitor tells the program whether it is connected.
-        if (hasKind && hasSubject && isSubscription && ! registration->ended)
+        const bool isSubscription = interfaceName != "monitor";   // A monitor tells the program whether it is connected.
+        if (hasInterface && hasSubject && isSubscription && ! registration->ended)
         {
             registration->end();
             ++count;

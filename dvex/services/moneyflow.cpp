@@ -9,7 +9,7 @@
 
 namespace
 {
-using service::Library, market::MarginFigures;
+using service::ForLog, service::Library, market::MarginFigures;
 
 // A share or sector of a ranking, with its figures by their names. All rows of a ranking have the same figures in the same order.
 struct Figure { std::string_view name; double value; };
@@ -134,7 +134,7 @@ std::vector<Row> northboundRows (const market::Exchange& exchange)
 // How much more money large investors paid for each share or sector between two days than they got by selling.
 void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end, SecType type, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getFundFlow", { start, end, std::to_string (static_cast<int> (type)) },
+    service::answer ("dvex::QZdata_getFundFlow", ForLog { start, end, std::to_string (static_cast<int> (type)) },
                      std::move (callback), [=] (Library& library)
     {
         const auto firstDay = market::parseTime (start), lastDay = market::parseTime (end);
@@ -154,7 +154,7 @@ void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end,
 void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& sector, const std::string& key, bool descending, JsonCallback callback)
 {
     const std::string direction = descending ? "descending" : "ascending";
-    service::answer ("dvex::QZdata_getMTSSRank", { listId, sector, key, direction }, std::move (callback), [=] (Library& library)
+    service::answer ("dvex::QZdata_getMTSSRank", ForLog { listId, sector, key, direction }, std::move (callback), [=] (Library& library)
     {
         const auto& exchange = library.exchange;
         const auto* ranked = sector.empty() ? exchange.findBlock (listId) : findSector (exchange, sector);
@@ -174,7 +174,7 @@ void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& sec
 // Ranks shares by one of the figures on what northbound investors hold and have bought.
 void dvex::QZdata_getGeGuJiHui (const std::string& key, bool ascending, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getGeGuJiHui", { key, ascending ? "ascending" : "descending" }, std::move (callback), [=] (Library& library)
+    service::answer ("dvex::QZdata_getGeGuJiHui", ForLog { key, ascending ? "ascending" : "descending" }, std::move (callback), [=] (Library& library)
     {
         auto rows = northboundRows (library.exchange);
         sortBy (rows, key, ! ascending);

@@ -112,7 +112,7 @@ json::Value sectorCard (const Sector& sector)
     const auto* leader = *std::ranges::max_element (sector.traded, {}, &v1::Dyna::changePercent);
     return json::Object {
         { "code", sector.block->code }, { "name", sector.block->name }, { "change", sector.change() }, { "change5Days", sector.change5Days() },
-        { "rising", sector.rising }, { "falling", sector.falling }, { "net", sector.mainForceNet() }, { "leader", stockCard (*leader) } };
+        { "rising", sector.rising }, { "falling", sector.falling }, { "net", sector.netPurchases() }, { "leader", stockCard (*leader) } };
 }
 
 // The five best and the five worst sectors by one figure, such as the change of the day.
@@ -178,7 +178,7 @@ static void addResults (json::Object& summary, const SharesOfDay& shares)
     const auto concepts = tradedSectors (shares, v1::eBlockType::conceptBlock);
     summary.add ("indices", indices).add ("turnover", turnoverOf (shares)).add ("breadth", breadthOf (shares));
     summary.add ("tiles", heatMapOf (industries)).add ("industries", bestAndWorst (industries, &Sector::change));
-    summary.add ("money", bestAndWorst (industries, &Sector::mainForceNet)).add ("concepts", bestAndWorst (concepts, &Sector::change));
+    summary.add ("money", bestAndWorst (industries, &Sector::netPurchases)).add ("concepts", bestAndWorst (concepts, &Sector::change));
     summary.add ("limitUps", sharesAtLimits (shares));
 }
 

@@ -161,7 +161,7 @@ json::Value makeHoldings (Library& library)
     constexpr size_t shownShares = 10;
     struct Holding { std::string code; double percent = 0; };
     std::vector<Holding> holdings;
-    const auto sharesOfFunds = Pool::find ("gongmu")->items (library);
+    const auto sharesOfFunds = Pool::find ("gongmu")->items (library);           // "gongmu": investment funds
     for (const auto& share : *sharesOfFunds)
     {
         const auto heldPercent = json::text (json::parse (share.record.text), "heldRatio");

@@ -80,7 +80,7 @@ FigureTable::Row rowOf (const Exchange& exchange, const std::string& code, std::
 }
 
 // Tells readers that a table is shortened: "，列出成交额最大的100只". A table that shows all of its `count` shares needs no such words.
-std::string noteIfShortened (size_t count, const std::string& order, const char* measureWord)
+std::string noteIfTooMany (size_t count, const std::string& order, const char* measureWord)
 {
     return count > maxTableRows ? "，列出" + order + "的" + std::to_string (maxTableRows) + measureWord : "";
 }
@@ -126,20 +126,20 @@ std::vector<double> changesOn (const Exchange& exchange, std::span<const std::st
     return changes;
 }
 
-Afterwards::Afterwards (const Exchange& exchange, const std::string& code, int days)
+PriceHistory::PriceHistory (const Exchange& exchange, const std::string& code, int days)
     : bars (exchange.dayBars (code, static_cast<size_t> (days) + 2, exchange.now() + market::secondsPerDay, market::Adjustment::forward))
 {
 }
 
 // How much the share had changed `later` trading days after `day`, in percent. It is NaN while that day is still to come.
-double Afterwards::change (int64_t day, size_t later) const
+double PriceHistory::change (int64_t day, size_t later) const
 {
     const auto bar = static_cast<size_t> (std::ranges::find (bars, day, &v1::HisQuote::time) - bars.begin());
     return bar + later < bars.size() ? 100 * (bars[bar + later].close / bars[bar].close - 1) : std::nan ("");
 }
 
 // The change since the first close after `time`, in percent. It is NaN if there was no trade after that close.
-double Afterwards::changeUntilNow (int64_t time) const
+double PriceHistory::changeSince (int64_t time) const
 {
     const auto bar = std::ranges::find_if (bars, [time] (const v1::HisQuote& each) { return each.time + market::clock_times::close >= time; });
     return bar != bars.end() && std::next (bar) != bars.end() ? 100 * (bars.back().close / bar->close - 1) : std::nan ("");

@@ -79,7 +79,7 @@ TradeFigures tradeFiguresOf (const Exchange& exchange, const Sector& sector)
     const auto& latest = sector.bars.back();
     const auto& lowest = *std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
     return { .change = change, .change5Days = change5Days, .changeSinceLowest = 100 * (latest.close / lowest.close - 1),
-             .lowestDay = monthAndDay (lowest.time), .netPurchases = sector.mainForceNet(), .netPurchases5Days = sector.mainForceNet5Days(),
+             .lowestDay = monthAndDay (lowest.time), .netPurchases = sector.netPurchases(), .netPurchases5Days = sector.netPurchases5Days(),
              .turnover = latest.amount };
 }
 
@@ -162,8 +162,8 @@ std::string reasonOf (const Sector& sector, const Rise& rise, int daysInTopFive,
     const auto* strongestShare = leadersOf (sector).front();
     if (strongestShare->changePercent > 0)
         text += "，" + strongestShare->name + "上涨" + percentText (strongestShare->changePercent) + "居首";
-    const double mainForceNet = sector.mainForceNet();
-    return text + "，主力资金净" + (mainForceNet < 0 ? "流出" : "流入") + moneyText (mainForceNet) + "。";
+    const double netPurchases = sector.netPurchases();
+    return text + "，主力资金净" + (netPurchases < 0 ? "流出" : "流入") + moneyText (netPurchases) + "。";
 }
 }
 
@@ -201,7 +201,7 @@ static FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& st
     const auto rise = latestRiseOf (sector);
     const int daysInTopFive = countDaysInTopFive (sector, strongestByDay);
     const auto percentRise = valueIf (rise.days > 0, rise.percent);
-    const auto netPurchases = valueIf (sector.isTraded(), sector.mainForceNet());
+    const auto netPurchases = valueIf (sector.isTraded(), sector.netPurchases());
     return { .code = sector.block->code, .name = sector.block->name, .link = {},
              .cells = { kindOfSector, sector.change(), rise.days, percentRise, daysInTopFive, breadthOf (sector), netPurchases, topShares (sector) },
              .reason = reasonOf (sector, rise, daysInTopFive, kindOfSector) };

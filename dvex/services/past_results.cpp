@@ -285,17 +285,18 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
                                       { "endTime", market::timeText (days.isEmpty() ? days.first : days.last) }, { "list", list } });
 }
 
+using CacheKey = std::string;                            // tells the lists of one request apart
 void answerPastPicks (const std::string& call, const PageRequest& request, JsonCallback callback, const FindPicks& findPicks,
-                      const std::string& nameOfList = {})
+                      const CacheKey& cacheKey = {})
 {
-    const Arguments argumentsForLog { nameOfList, request.start, request.end, std::to_string (static_cast<int> (request.order)),
+    const Arguments argumentsForLog { cacheKey, request.start, request.end, std::to_string (static_cast<int> (request.order)),
                                       request.isDescending ? "descending" : "ascending", std::to_string (request.page) };
     answer (call, argumentsForLog, std::move (callback), [=] (Library& library)
     {
         if (request.page < 1 || request.pageSize < 1)
             return refusal (400, "页码有误");
         const auto days = daysAskedFor (library, request);
-        const auto picks = pastPicksOf (library, call + nameOfList, days, findPicks);
+        const auto picks = pastPicksOf (library, call + cacheKey, days, findPicks);
         return pageOfPastPicks (*picks, days, request);
     });
 }
@@ -448,16 +449,16 @@ void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& st
 {
     const auto signal = runtime::decoded (name);
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), signal);
+    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), CacheKey (signal));
 }
 
 // Answers with the past picks of a strategy pool, and what became of them. The user's choice within the pool is a name, or a list of signals.
 void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encodedChoice, const std::string& start, const std::string& end,
                                     PastResultOrder order, bool descending, JsonCallback callback, int page, int pageSize)
 {
-    const auto choice = runtime::decoded (encodedChoice), poolAndChoice = std::to_string (static_cast<int> (pool)) + " " + choice;
+    const auto choice = runtime::decoded (encodedChoice), cacheKey = std::to_string (static_cast<int> (pool)) + " " + choice;
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), poolAndChoice);
+    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), cacheKey);
 }
 
 // The past picks of the list that brings together what executives, trading seats and the main force bought.
@@ -477,8 +478,8 @@ void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, co
         { "蓝变粉", "开始进场", "吸筹完毕" }, { "蓝变粉", "中期彩带蓝变粉" } };
     const auto number = static_cast<size_t> (combination);
     const auto signals = number < std::size (combinations) ? combinations[number] : std::vector<std::string>();
-    const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("yjsd::getHistoryResult", request, std::move (callback), searchForSignals (signals, withinFiveDays), std::to_string (number));
+    answerPastPicks ("yjsd::getHistoryResult", { start, end, order, descending, page, pageSize }, std::move (callback),
+                     searchForSignals (signals, withinFiveDays), CacheKey (std::to_string (number)));
 }
 
 // 北向优选: the past picks by northbound money, and what became of them.

@@ -8,7 +8,7 @@ static service::Feed newFiles { "pzgx" };
 // Which data files are newer than those of the program's version. There are none: the simulated exchange has nothing to update.
 void pzgx::get (const std::string& version, JsonCallback callback)
 {
-    service::answer ("pzgx::get", { version }, std::move (callback), [version] (service::Library&)
+    service::answer ("pzgx::get", service::ForLog { version }, std::move (callback), [version] (service::Library&)
     {
         return service::dataAnswer (json::Object { { "version", version }, { "files", json::Array() } });
     });

@@ -311,7 +311,7 @@ void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallb
 // Answers with the advisers who stand behind the strategies, and their licence numbers. They are the same for every user.
 void qzxg::QZdata_getTeachers (const std::string& token, JsonCallback callback)
 {
-    answer ("qzxg::QZdata_getTeachers", { runtime::masked (token) }, std::move (callback), [] (Library&)
+    answer ("qzxg::QZdata_getTeachers", ForLog { runtime::masked (token) }, std::move (callback), [] (Library&)
     {
         json::Array teachers;
         for (const auto& [title, text] : std::initializer_list<std::pair<const char*, const char*>> {

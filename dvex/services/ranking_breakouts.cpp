@@ -61,7 +61,7 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
     table.facts = { { "入选", std::to_string (breakouts.size()) + "只", risingText }, moneyFact ("主力净额合计", sumOfPurchases),
                     shareFact (exchange, "主力买入最多", mostBought.code, moneyText (mostBought.net)) };
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (breakouts));
-    table.note = dayName + "行情" + noteIfShortened (breakouts.size(), "涨幅最大");
+    table.note = dayName + "行情" + noteIfTooMany (breakouts.size(), "涨幅最大");
     listBreakouts (exchange, breakouts, table);
 }
 }

@@ -178,7 +178,7 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     const auto* titleOfFirst = listsOnlyRaised ? "上调最多" : "增速最高";
     const auto figureOfFirst = listsOnlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
     table.facts.push_back (shareFact (exchange, titleOfFirst, first.code, figureOfFirst));
-    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfShortened (listed.size(), titleOfFirst);
+    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), titleOfFirst);
     listForecasts (exchange, listed, table);
 }
 
@@ -193,7 +193,7 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     table.facts = { { "入选", count } };
     if (! shares.empty())
         addFacts (shares, dayName, table);
-    table.note = (dayName == "今日" ? "" : dayName + "收盘时，") + "共" + count + noteIfShortened (shares.size(), "成交额最大");
+    table.note = (dayName == "今日" ? "" : dayName + "收盘时，") + "共" + count + noteIfTooMany (shares.size(), "成交额最大");
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (shares));
     listSoundShares (exchange, shares, table);
 }

@@ -79,9 +79,9 @@ void listTrades (const Exchange& exchange, const std::vector<ExecutiveTrade>& tr
                       { "至今涨跌", Kind::percent } };
     for (const auto& trade : trades | std::views::take (maxTableRows))
     {
-        const double changeSince = Afterwards (exchange, trade.code, daysRead).changeUntilNow (trade.day);
+        const double change = PriceHistory (exchange, trade.code, daysRead).changeSince (trade.day);
         const std::vector<json::Value> cells { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price, moneyOf (trade),
-                                               orNull (changeSince) };
+                                               orNull (change) };
         table.rows.push_back (rowOf (exchange, trade.code, cells, reasonOf (exchange, trade)));
     }
 }
@@ -90,14 +90,14 @@ void listNewest (const Exchange& exchange, const std::vector<ExecutiveTrade>& tr
 {
     const auto firstDay = tradingDaysAgo (exchange, daysOfNewest - 1);
     const auto newest = tradesWhere (trades, [firstDay] (const auto& trade) { return trade.day >= firstDay; });
-    table.note = "近" + std::to_string (daysOfNewest) + "个交易日，共" + std::to_string (newest.size()) + "笔" + noteIfShortened (newest.size(), "最新", "笔");
+    table.note = "近" + std::to_string (daysOfNewest) + "个交易日，共" + std::to_string (newest.size()) + "笔" + noteIfTooMany (newest.size(), "最新", "笔");
     listTrades (exchange, newest, table);
 }
 
 void listLargest (const Exchange& exchange, std::vector<ExecutiveTrade> trades, FigureTable& table)
 {
     std::ranges::stable_sort (trades, std::greater(), [] (const auto& trade) { return std::abs (moneyOf (trade)); });
-    table.note = "近" + std::to_string (daysRead) + "个交易日，共" + std::to_string (trades.size()) + "笔" + noteIfShortened (trades.size(), "金额最大", "笔");
+    table.note = "近" + std::to_string (daysRead) + "个交易日，共" + std::to_string (trades.size()) + "笔" + noteIfTooMany (trades.size(), "金额最大", "笔");
     listTrades (exchange, trades, table);
 }
 }
@@ -131,13 +131,13 @@ Background backgroundOfExecutives (Library& library, const std::string& code)
     double sum = 0;
     for (const auto& trade : trades)
         sum += moneyOf (trade);
-    const Afterwards afterwards (exchange, code);
+    const PriceHistory prices (exchange, code);
     FigureTable table;
     table.title = "近一年" + std::to_string (trades.size()) + "笔，合计" + (sum > 0 ? "净增持" : "净减持") + moneyText (sum);
     table.columns = { { "日期" }, { "姓名" }, { "金额", Kind::money }, { "5日后", Kind::percent }, { "至今", Kind::percent } };
     for (const auto& trade : trades | std::views::take (rowsShown))
         table.rows.push_back (plainRow ({ market::dateText (trade.day), trade.name, moneyOf (trade),
-                                          orNull (afterwards.changeWithin5Days (trade.day)), orNull (afterwards.changeUntilNow (trade.day)) }));
+                                          orNull (prices.changeWithin5Days (trade.day)), orNull (prices.changeSince (trade.day)) }));
     return { table };
 }
 }

@@ -120,7 +120,7 @@ void rankLimitUps (Library& library, const std::string&, FigureTable& table)
     const auto nameOfLastDay = isLastDayToday ? "今日" : "次日";
     const auto shares = limitUpsOf (exchange, dayBefore);
     const auto changes = changesOnNextDay (shares);
-    table.note = dateBefore + "收盘涨停的股票，上市初期不设涨跌幅的除外" + noteIfShortened (shares.size(), "连续涨停最久");
+    table.note = dateBefore + "收盘涨停的股票，上市初期不设涨跌幅的除外" + noteIfTooMany (shares.size(), "连续涨停最久");
     table.facts.push_back ({ dateBefore + "涨停", std::to_string (shares.size()) + "只" });
     addNextDayFacts (shares, changes, nameOfLastDay, table);
     table.facts.push_back (longestRowFact (exchange, shares));

@@ -99,7 +99,7 @@ void addFacts (const market::Exchange& exchange, const Selection& selection, std
 std::vector<double> priceChangesSince (const std::vector<Article>& papers, const market::Exchange& exchange)
 {
     std::vector<double> changes (papers.size());
-    market::parallelFor (papers.size(), [&] (size_t i) { changes[i] = Afterwards (exchange, papers[i].code).changeUntilNow (papers[i].time); });
+    market::parallelFor (papers.size(), [&] (size_t i) { changes[i] = PriceHistory (exchange, papers[i].code).changeSince (papers[i].time); });
     return changes;
 }
 
@@ -143,13 +143,13 @@ Background backgroundOfReports (Library& library, const std::string& code)
     const auto papers = library.articles.ofSecurity (code, { market::Subject::research });
     if (papers.empty())
         return {};
-    const Afterwards afterwards (library.exchange, code);
+    const PriceHistory prices (library.exchange, code);
     FigureTable table;
     table.title = "近一年" + std::to_string (papers.size()) + "篇研报，发布后的涨跌";
     table.columns = { { "日期" }, { "机构" }, { "研究员" }, { "至今", Kind::percent } };
     for (const auto& paper : papers | std::views::take (rowsShown))
         table.rows.push_back (plainRow ({ market::dateText (paper.time), paper.source, paper.author,
-                                          orNull (afterwards.changeUntilNow (paper.time)) }));
+                                          orNull (prices.changeSince (paper.time)) }));
     return { table };
 }
 }

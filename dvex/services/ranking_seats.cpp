@@ -250,7 +250,7 @@ FigureTable tableOfTraders (const ShareWithSeats& share)
 }
 
 // A table of the latest days on which the trade in a share was unusual, and how its price moved after each.
-FigureTable tableOfPriceMoves (const std::vector<ShareWithSeats>& unusualDays, const Afterwards& afterwards)
+FigureTable tableOfPriceMoves (const std::vector<ShareWithSeats>& unusualDays, const PriceHistory& prices)
 {
     constexpr size_t rowsShown = 8;
     FigureTable table;
@@ -258,7 +258,7 @@ FigureTable tableOfPriceMoves (const std::vector<ShareWithSeats>& unusualDays, c
     table.columns = { { "日期" }, { "当日", Kind::percent }, { "席位净买入", Kind::money }, { "次日", Kind::percent }, { "5日后", Kind::percent } };
     for (const auto& share : unusualDays | std::views::take (rowsShown))
         table.rows.push_back (plainRow ({ market::dateText (share.day), share.change, sumsOf (share).net(),
-                                          orNull (afterwards.changeOnNextDay (share.day)), orNull (afterwards.changeWithin5Days (share.day)) }));
+                                          orNull (prices.changeOnNextDay (share.day)), orNull (prices.changeWithin5Days (share.day)) }));
     return table;
 }
 }
@@ -323,9 +323,8 @@ Background backgroundOfSeats (Library& library, const std::string& code)
         return {};
     std::ranges::reverse (unusualDays);
     const auto traders = tableOfTraders (unusualDays.front());
-    const auto priceMoves = tableOfPriceMoves (unusualDays, Afterwards (exchange, code));
-    if (unusualDays.front().day == newestPublishedDay)
-        return { traders, priceMoves };
-    return { priceMoves, traders };
+    const auto priceMoves = tableOfPriceMoves (unusualDays, PriceHistory (exchange, code));
+    const bool areTradersNew = unusualDays.front().day == newestPublishedDay;
+    return areTradersNew ? Background { traders, priceMoves } : Background { priceMoves, traders };
 }
 }

@@ -82,20 +82,20 @@ void addSummary (const market::Exchange& exchange, const std::vector<Visit>& vis
 
 void listVisits (const market::Exchange& exchange, const std::vector<Visit>& visits, int days, FigureTable& table)
 {
-    table.note += noteIfShortened (visits.size(), "最新", "次");
+    table.note += noteIfTooMany (visits.size(), "最新", "次");
     table.columns = { { "日期" }, { "机构数", Kind::number }, { "方式" }, { "至今涨跌", Kind::percent } };
     for (const auto& [code, day, institutions, way] : visits | std::views::take (maxTableRows))
         table.rows.push_back (rowOf (exchange, code, { market::dateText (day), institutions, way,
-                                                       orNull (Afterwards (exchange, code, days).changeUntilNow (day)) }));
+                                                       orNull (PriceHistory (exchange, code, days).changeSince (day)) }));
 }
 
 void listCompanies (const market::Exchange& exchange, const std::vector<VisitedCompany>& companies, int days, FigureTable& table)
 {
-    table.note += noteIfShortened (companies.size(), "机构数最多");
+    table.note += noteIfTooMany (companies.size(), "机构数最多");
     table.columns = { { "机构数", Kind::number }, { "调研次数", Kind::number }, { "最近调研" }, { "此后涨跌", Kind::percent } };
     for (const auto& [code, visits, institutions, latestVisit] : companies | std::views::take (maxTableRows))
         table.rows.push_back (rowOf (exchange, code, { institutions, visits, market::dateText (latestVisit),
-                                                       orNull (Afterwards (exchange, code, days).changeUntilNow (latestVisit)) }));
+                                                       orNull (PriceHistory (exchange, code, days).changeSince (latestVisit)) }));
 }
 }
 
@@ -123,13 +123,13 @@ Background backgroundOfVisits (Library& library, const std::string& code)
     const auto visits = latestVisits (library, { code }, daysOfBackground);
     if (visits.empty())
         return {};
-    const Afterwards afterwards (library.exchange, code);
+    const PriceHistory prices (library.exchange, code);
     FigureTable table;
     table.title = "近一年接待调研" + std::to_string (visits.size()) + "次";
     table.columns = { { "日期" }, { "机构数", Kind::number }, { "方式" }, { "5日后", Kind::percent } };
     for (const auto& visit : visits | std::views::take (rowsShown))
         table.rows.push_back (plainRow ({ market::dateText (visit.day), visit.institutions, visit.way,
-                                          orNull (afterwards.changeWithin5Days (visit.day)) }));
+                                          orNull (prices.changeWithin5Days (visit.day)) }));
     return { table };
 }
 }

@@ -6,12 +6,12 @@
 #include "market/ShareFigures.h"
 #include "services/Service.h"
 
-using service::dataAnswer, service::Library, service::newestFirst;
+using service::dataAnswer, service::ForLog, service::Library, service::newestFirst;
 
 // The ratio of price to profit of a share on each of the latest `count` days.
 void dvex::QZdata_getPE (const std::string& code, int count, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getPE", { code, std::to_string (count) }, std::move (callback), [=] (Library& library)
+    service::answer ("dvex::QZdata_getPE", ForLog { code, std::to_string (count) }, std::move (callback), [=] (Library& library)
     {
         return dataAnswer (newestFirst (library.exchange.figures().priceEarnings (code, count), [] (const market::DayFigure& entry)
                                         { return json::Object { { "tdDate", market::dateText (entry.day) }, { "ttmpe", entry.value } }; }));
@@ -21,7 +21,7 @@ void dvex::QZdata_getPE (const std::string& code, int count, JsonCallback callba
 // The median ratio of price to profit in an industry on each of the latest `count` days.
 void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getMedianPE", { blockShortCode, std::to_string (count) }, std::move (callback), [=] (Library& library)
+    service::answer ("dvex::QZdata_getMedianPE", ForLog { blockShortCode, std::to_string (count) }, std::move (callback), [=] (Library& library)
     {
         const auto industries = library.exchange.sectorsOfType (v1::eBlockType::industry);
         const auto industry = std::ranges::find_if (industries, [&] (const v1::stBlock* block)
@@ -40,7 +40,7 @@ void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, Jso
 // How many shares of a company northbound investors, who trade from Hong Kong, held on each day.
 void dvex::QZdata_getHodingVol (const std::string& code, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getHodingVol", { code }, std::move (callback), [=] (Library& library)
+    service::answer ("dvex::QZdata_getHodingVol", ForLog { code }, std::move (callback), [=] (Library& library)
     {
         const auto write = [] (const market::DayHolding& entry)
         {
@@ -53,7 +53,7 @@ void dvex::QZdata_getHodingVol (const std::string& code, JsonCallback callback)
 // Margin trading: what was bought on credit on each day, and the debt that was left.
 void dvex::QZdata_getMTSSWithStock (const std::string& code, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getMTSSWithStock", { code }, std::move (callback), [=] (Library& library)
+    service::answer ("dvex::QZdata_getMTSSWithStock", ForLog { code }, std::move (callback), [=] (Library& library)
     {
         // The field netMarginTradingSellAmt has a misleading name: it holds the net buying.
         return dataAnswer (newestFirst (library.exchange.figures().marginTrading (code), [] (const market::DayMargin& entry)
@@ -67,7 +67,7 @@ void dvex::QZdata_getMTSSWithStock (const std::string& code, JsonCallback callba
 // A company's profit (jlr) and income (zysr) of each year: the published results (nianbao) and the forecasts (yuce).
 void dvex::QZdata_getForecastData (const std::string& code, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_getForecastData", { code }, std::move (callback), [=] (Library& library)
+    service::answer ("dvex::QZdata_getForecastData", ForLog { code }, std::move (callback), [=] (Library& library)
     {
         const auto write = [] (const market::YearFigures& entry)
         {

@@ -90,7 +90,7 @@ json::Object resultOf (const std::string& code, const std::vector<v1::HisQuote>&
 void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback callback)
 {
     using namespace service;
-    answer ("dvex::QZdata_getLiShiShouYiTongJi", { code }, std::move (callback), [code] (Library& library)
+    answer ("dvex::QZdata_getLiShiShouYiTongJi", ForLog { code }, std::move (callback), [code] (Library& library)
     {
         const auto* security = library.exchange.find (code);
         const bool isShare = security != nullptr && security->type == market::securityTypes::share;

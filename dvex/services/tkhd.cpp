@@ -17,7 +17,7 @@ static json::Value recordOf (int activity, Status status)
 // Answers with three activities, which are the same for each user.
 void userActivities::get (const std::string& userid, JsonCallback callback)
 {
-    service::answer ("tkhd::get", { userid }, std::move (callback), [] (service::Library&)
+    service::answer ("tkhd::get", service::ForLog { userid }, std::move (callback), [] (service::Library&)
     {
         return service::dataAnswer (json::Array().add (recordOf (1024, running)).add (recordOf (1025, notBegun)).add (recordOf (1018, over)));
     });

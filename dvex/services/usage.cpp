@@ -20,14 +20,14 @@ void dvex::QZdata_postAccRecords (const std::vector<AccessRecord>& records, Json
     json::Array list;
     for (const auto& record : records)
         list.add (json::Object { { "page", record.page }, { "userId", record.userId }, { "time", record.time } });
-    service::answer ("dvex::QZdata_postAccRecords", { std::to_string (records.size()) + " records" }, std::move (callback),
+    service::answer ("dvex::QZdata_postAccRecords", service::ForLog { std::to_string (records.size()) + " records" }, std::move (callback),
                      [text = list.text()] (service::Library&) { return appendToUsageFile (text); });
 }
 
 // Keeps usage records as the program has written them. They must be a JSON array.
 void dvex::QZdata_postUsage (const std::string& text, JsonCallback callback)
 {
-    service::answer ("dvex::QZdata_postUsage", { std::to_string (text.size()) + " bytes" }, std::move (callback), [text] (service::Library&)
+    service::answer ("dvex::QZdata_postUsage", service::ForLog { std::to_string (text.size()) + " bytes" }, std::move (callback), [text] (auto&)
     {
         return json::parse (text).IsArray() ? appendToUsageFile (text) : service::refusal (400, "使用记录格式错误");
     });

@@ -54,16 +54,15 @@ std::string newKey (const Combinations& combinations)
     return std::to_string (key);
 }
 
-// Tells the user's devices that one of his combinations was added, changed or deleted.
+// Tells the user's devices that one of his combinations was added, changed or deleted. Its key is the time at which it was added.
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
 {
-    const auto& timeOfAdding = combination.key;
     const auto parentNode = "/" + userId + "/YiJianSanDiao", node = parentNode + "/" + combination.key;
     std::string message;
     if (event == NodeEvent::created)
         message = nodeMessage (parentNode, json::Object { { combination.key, recordOf (combination) } }.text(), event);
     else if (event == NodeEvent::changed)
-        message = nodeMessage (node, recordOf (combination).add ("addTime", timeOfAdding).text(), event);
+        message = nodeMessage (node, recordOf (combination).add ("addTime", combination.key).text(), event);
     else
         message = nodeMessage (node, "", event);
     changes.pushToSubscribers ({ userId }, message);
@@ -161,8 +160,7 @@ std::vector<std::string> membersOf (const market::Exchange& exchange, const std:
 // The shares in these blocks that lately gave all of the signals. "ST" in a name warns that the share may lose its listing.
 std::vector<std::string> findShares (Library& library, const std::string& blockIds, const std::string& encodedSignals, bool excludeST)
 {
-    const auto timeOfLatestSignals = Pool::find ("yijiansandiao")->updateTime (library);
-    const auto gaveAllSignals = signalCondition (library, timeOfLatestSignals, encodedSignals);
+    const auto gaveAllSignals = signalCondition (library, timeOfLatestSignals (library), encodedSignals);
     auto codes = membersOf (library.exchange, blockIds);
     std::erase_if (codes, [&] (const std::string& code)
     {
@@ -177,9 +175,10 @@ std::vector<std::string> findShares (Library& library, const std::string& blockI
 
 using namespace service;
 
+// Answers with the combinations of the user. Each of them chooses the shares of some blocks that gave some signals.
 void oneKeyCombinations::get (const std::string& userId, JsonCallback callback)
 {
-    answer ("yjsd::get", { userId }, std::move (callback), [userId] (Library& library)
+    answer ("yjsd::get", ForLog { userId }, std::move (callback), [userId] (Library& library)
     {
         const bool isSignedIn = ! userId.empty();
         json::Object combinationsByKey;
@@ -198,7 +197,7 @@ void oneKeyCombinations::add (const std::string& userId, const std::string& name
                               bool includeST, JsonCallback callback)
 {
     const Combination wanted { {}, runtime::decoded (name), runtime::decoded (ranges), runtime::decoded (signals), includeST };
-    answerChange ("yjsd::add", { userId, wanted.name, wanted.ranges, wanted.signals }, std::move (callback), [=] (Library& library)
+    answerChange ("yjsd::add", ForLog { userId, wanted.name, wanted.ranges, wanted.signals }, std::move (callback), [=] (Library& library)
     {
         auto combination = wanted;
         const auto result = saveCombination (library, userId, combination);
@@ -208,7 +207,7 @@ void oneKeyCombinations::add (const std::string& userId, const std::string& name
 
 void oneKeyCombinations::remove (const std::string& userId, const std::string& key, JsonCallback callback)
 {
-    answerChange ("yjsd::remove", { userId, key }, std::move (callback), [=] (Library& library)
+    answerChange ("yjsd::remove", ForLog { userId, key }, std::move (callback), [=] (Library& library)
     {
         const auto result = deleteCombination (library, userId, key);
         return result == accepted ? successAnswer() : refusalFor (result);
@@ -220,7 +219,7 @@ void oneKeyCombinations::rename (const std::string& userId, const std::string& k
                                  const std::string& name, bool includeST, JsonCallback callback)
 {
     const Combination wanted { key, runtime::decoded (name), runtime::decoded (ranges), runtime::decoded (signals), includeST };
-    answerChange ("yjsd::rename", { userId, key, wanted.ranges, wanted.signals, wanted.name }, std::move (callback), [=] (Library& library)
+    answerChange ("yjsd::rename", ForLog { userId, key, wanted.ranges, wanted.signals, wanted.name }, std::move (callback), [=] (Library& library)
     {
         auto combination = wanted;
         const auto result = key.empty() ? notFound : saveCombination (library, userId, combination);
@@ -232,8 +231,8 @@ void oneKeyCombinations::rename (const std::string& userId, const std::string& k
 void oneKeyCombinations::getResult (const std::string& blockIds, const std::string& encodedSignals, bool excludeST, JsonCallback callback,
                                     unsigned first, unsigned count)
 {
-    const Arguments recordedArguments { blockIds, runtime::decoded (encodedSignals), excludeST ? "excludeST" : "" };
-    answer ("yjsd::getResult", recordedArguments, std::move (callback), [=] (Library& library)
+    answer ("yjsd::getResult", ForLog { blockIds, runtime::decoded (encodedSignals), excludeST ? "excludeST" : "" }, std::move (callback),
+            [=] (Library& library)
     {
         const auto codes = findShares (library, blockIds, encodedSignals, excludeST);
         const auto skippedCount = std::max (1u, first) - 1;

@@ -27,7 +27,7 @@ std::string showToAllLevels (const std::vector<json::Value>& shownPictures)
 // Answers with the entry that the menu bar shows to each user level. For level 66, its name is empty.
 void marketing::QZdata_getDaoHang (const std::string& channel, JsonCallback callback)
 {
-    service::answer ("yxhd::QZdata_getDaoHang", { channel }, std::move (callback), [] (service::Library&)
+    service::answer ("yxhd::QZdata_getDaoHang", service::ForLog { channel }, std::move (callback), [] (service::Library&)
     {
         json::Object answer;
         for (const std::string level : levelNames)
@@ -39,7 +39,7 @@ void marketing::QZdata_getDaoHang (const std::string& channel, JsonCallback call
 // The pictures that the pop-up of the home page shows in turn. Each opens the page that it advertises.
 void marketing::QZdata_getLunBoTu (const std::string& channel, JsonCallback callback)
 {
-    service::answer ("yxhd::QZdata_getLunBoTu", { channel }, std::move (callback), [] (service::Library&)
+    service::answer ("yxhd::QZdata_getLunBoTu", service::ForLog { channel }, std::move (callback), [] (service::Library&)
     {
         return showToAllLevels ({ picture ("carousel/signals.png", "function?code=10141"), picture ("carousel/funds.png", "function?code=10147"),
                                   picture ("carousel/lessons.png", "live_lesson") });
@@ -49,7 +49,7 @@ void marketing::QZdata_getLunBoTu (const std::string& channel, JsonCallback call
 // The picture that the exit dialog shows.
 void marketing::QZdata_getTuiChu (const std::string& channel, JsonCallback callback)
 {
-    service::answer ("yxhd::QZdata_getTuiChu", { channel }, std::move (callback),
+    service::answer ("yxhd::QZdata_getTuiChu", service::ForLog { channel }, std::move (callback),
                      [] (service::Library&) { return showToAllLevels ({ picture ("exit/goodbye.png", "dailySpecial") }); });
 }
 

@@ -67,7 +67,7 @@ json::Value service::makeLesson (Library& library, const std::string& userLevel)
 
 void liveLessons::get (JsonCallback callback, const std::string& channel)
 {
-    service::answer ("zbjkc::get", { channel }, std::move (callback),
+    service::answer ("zbjkc::get", service::ForLog { channel }, std::move (callback),
                      [channel] (service::Library& library) { return json::Object { { "lesson", lessonOf (library, channel) } }.text(); });
 }
 

@@ -47,7 +47,7 @@ UserLists<WatchList>& savedWatchLists()
 bool isValidName (const std::string& name) { return ! name.empty() && name.find_first_of (" /\\") == std::string::npos; }
 std::string refuseUnknownList() { return refusal (notFound, "没有这个板块"); }
 
-// Changes the watch lists of a user. The arguments begin with his id and the name of a list; `edit` returns the answer that the program gets.
+// Changes the watch lists of a user, and answers with what `edit` returns. The arguments begin with his id and the name of a list.
 void changeWatchLists (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback,
                        std::function<std::string (WatchLists& lists, const std::string& name)> edit)
 {
@@ -103,7 +103,7 @@ using namespace service;
 
 void cloudWatchLists::get (const std::string& userId, JsonCallback callback)
 {
-    answer ("zxg::get", { userId }, std::move (callback), [userId] (Library& library)
+    answer ("zxg::get", ForLog { userId }, std::move (callback), [userId] (Library& library)
     {
         const bool isSignedIn = ! userId.empty();
         json::Object codesByName;
@@ -156,8 +156,8 @@ void cloudWatchLists::rename (const std::string& userId, const std::string& enco
 // Replaces the codes in a watch list of the user. If he has no list of this name, he gets one.
 void cloudWatchLists::replace (const std::string& userId, const std::string& list, const std::vector<std::string>& codes, JsonCallback callback)
 {
-    const runtime::Arguments recordedArguments { userId, list, runtime::joined (codes, ",") };
-    changeWatchLists ("zxg::replace", recordedArguments, std::move (callback), [codes] (WatchLists& lists, const std::string& name)
+    const runtime::Arguments arguments { userId, list, runtime::joined (codes, ",") };
+    changeWatchLists ("zxg::replace", arguments, std::move (callback), [codes] (WatchLists& lists, const std::string& name)
     {
         findOrAdd (lists, name).codes = codes;
         return successAnswer();
