@@ -60,7 +60,7 @@ std::string VerificationCodes::issuePictureCode (const std::string& phone)
     const auto lock = lockAndForgetOld();
     std::erase_if (pictureCodes, [&] (const PhoneCode& code) { return code.phone == phone; });
     const auto digits = randomDigits (4);
-    pictureCodes.push_back ({ phone, "picture", digits, secondsNow() + secondsValid });
+    pictureCodes.push_back ({ .phone = phone, .purpose = "picture", .text = digits, .validUntil = secondsNow() + secondsValid });
     return digits;
 }
 

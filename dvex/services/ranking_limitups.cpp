@@ -84,7 +84,7 @@ void addNextDayFacts (const std::vector<LimitUp>& shares, const std::vector<doub
 }
 
 // The share that closed at its upper limit on most days in a row, the next day included.
-FigureTable::Fact longestRowFact (const Exchange& exchange, const std::vector<LimitUp>& shares)
+FigureTable::Fact longestStreakFact (const Exchange& exchange, const std::vector<LimitUp>& shares)
 {
     const auto countDays = [] (const LimitUp& share) { return share.limitUpsInRow + (isAtUpperLimit (share.nextDay) ? 1 : 0); };
     const auto longest = std::ranges::max_element (shares, {}, countDays);
@@ -93,6 +93,7 @@ FigureTable::Fact longestRowFact (const Exchange& exchange, const std::vector<Li
     return shareFact (exchange, "连续涨停最久", longest->code, std::to_string (countDays (*longest)) + "天");
 }
 
+// Fills the table with shares that closed at their upper limit, and with how each was traded on the next day, which the titles call `dayName`.
 void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, const std::string& dayName, FigureTable& table)
 {
     table.columns = { { "连续涨停", Kind::number }, { dayName + "开盘", Kind::percent }, { dayName + "最高", Kind::percent },
@@ -123,7 +124,7 @@ void rankLimitUps (Library& library, const std::string&, FigureTable& table)
     table.note = dateBefore + "收盘涨停的股票，上市初期不设涨跌幅的除外" + noteIfTooMany (shares.size(), "连续涨停最久");
     table.facts.push_back ({ dateBefore + "涨停", std::to_string (shares.size()) + "只" });
     addNextDayFacts (shares, changes, nameOfLastDay, table);
-    table.facts.push_back (longestRowFact (exchange, shares));
+    table.facts.push_back (longestStreakFact (exchange, shares));
     table.picture = pictureOfMoves (dateBefore + "涨停的股票，" + lastDate + "的涨跌", changes);
     listNextDay (exchange, shares, nameOfLastDay, table);
 }

@@ -156,8 +156,7 @@ void cloudWatchLists::rename (const std::string& userId, const std::string& enco
 // Replaces the codes in a watch list of the user. If he has no list of this name, he gets one.
 void cloudWatchLists::replace (const std::string& userId, const std::string& list, const std::vector<std::string>& codes, JsonCallback callback)
 {
-    const runtime::Arguments arguments { userId, list, runtime::joined (codes, ",") };
-    changeWatchLists ("zxg::replace", arguments, std::move (callback), [codes] (WatchLists& lists, const std::string& name)
+    changeWatchLists ("zxg::replace", { userId, list, runtime::joined (codes, ",") }, std::move (callback), [codes] (auto& lists, auto& name)
     {
         findOrAdd (lists, name).codes = codes;
         return successAnswer();
