@@ -94,7 +94,7 @@ void FullScreenVideo::windowAppeared (GdkEvent*)
     bringForward();
 }
 
-// Ends the full screen in the page, and closes the video's window without waiting for the page, which may hang.
+// Ends the full screen in the page. The video's window closes after the present event, even if the page hangs.
 void FullScreenVideo::leaveFullScreen()
 {
     if (! isOpen())

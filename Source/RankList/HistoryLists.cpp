@@ -46,8 +46,7 @@ void CQuotationWithHistory::sortByColumn (int columnId, bool descending)
     if (isLive())
         return CQuotationViewBase::sortByColumn (columnId, descending);
     const int field = getColumnFieldId (columnId);
-    const bool isSortable = field != 0;
-    if (isSortable)
+    if (field != 0)                                      // 0: no column to sort by
         model->sortRows (field, descending);
 }
 
@@ -137,10 +136,9 @@ void CBlockListComponent::requestHistory (const std::string& blockId, const std:
 // Shows the selected sector in the linked panels, or empties these panels if there are no sectors.
 void CBlockListComponent::updateLinkedPanels()
 {
-    const bool isSectorSelected = selectedCode.isNotEmpty();
     if (model->getNumRows() == 0)
         showInLinkedPanels ({});
-    else if (isSectorSelected)
+    else if (selectedCode.isNotEmpty())
         showInLinkedPanels (selectedCode);
 }
 

@@ -181,7 +181,7 @@ void RankingPage::restoreListStates (const juce::var& pageState)
     isSectorListInUse = readBool (pageState, "UsesSectors", true);
 }
 
-// Shows all sectors or shares of a tab.
+// Lists all sectors or shares of a block, to which a tab of the page belongs.
 void RankingPage::showBlock (const juce::String& blockId)
 {
     const bool wasShareListFocused = getShareList().hasKeyboardFocus (true);

@@ -56,6 +56,7 @@ public:
     void mouseMove (const juce::MouseEvent& event) override { setHovered (itemAt (event.x)); }
     void mouseExit (const juce::MouseEvent&) override { setHovered (none); owner.mouseOverRow (false); }
 
+    // The user begins to click a headline, or to drag all headlines sideways.
     void mouseDown (const juce::MouseEvent& event) override
     {
         pressed = itemAt (event.x);
@@ -114,18 +115,18 @@ private:
 
 RollingNewsComponent::RollingNewsComponent()
     : row (std::make_unique<Row> (*this)), newsFeed (companyNews::subscribe, companyNews::unsubscribe),
-      earlierNews ([this] (const juce::var& answer) { takeNews (readNested (answer["data"], "nodeContent")); })
+      newsQuestion ([this] (const juce::var& answer) { takeNews (readNested (answer["data"], "nodeContent")); })
 {
     addAndMakeVisible (*row);
     newsFeed.addCallback ([this] (const std::string& json, const std::string&) { newNewsArrived (json); });
-    resumedSubscription = newsFeed.resumed.subscribe ([this] { earlierNews.ask (companyNews::get); });
-    earlierNews.ask (companyNews::get);
+    resumedSubscription = newsFeed.resumed.subscribe ([this] { newsQuestion.ask (companyNews::get); });
+    newsQuestion.ask (companyNews::get);
 }
 
 RollingNewsComponent::~RollingNewsComponent() = default;
 
 // Takes over news that have just been published, in place of all earlier ones.
-void RollingNewsComponent::newNewsArrived (const std::string& json) { earlierNews.cancel(); takeNews (parseJson (json)["ShangShiGongSiXinWen"]); }
+void RollingNewsComponent::newNewsArrived (const std::string& json) { newsQuestion.cancel(); takeNews (parseJson (json)["ShangShiGongSiXinWen"]); }
 
 // The server has sent the newest headlines. They will be shown when the present headlines have passed.
 void RollingNewsComponent::takeNews (const juce::var& news)

@@ -38,6 +38,6 @@ private:
     bool paused = false, isMouseOverRow = false;
 
     JsonFeed newsFeed;
-    LibraryQuestion earlierNews;
+    LibraryQuestion newsQuestion;
     CallbackHandle resumedSubscription;
 };

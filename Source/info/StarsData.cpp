@@ -110,6 +110,7 @@ void CStarsData::showLiveLists()
     setValues (std::move (sectors));
 }
 
+// Asks how strong the sectors were on the past day. takePastDay gets the answer.
 void CStarsData::askForPastDay()
 {
     pastDayQuestion.ask ([block = blockId.toStdString(), day = date.toStdString()] (JsonCallback callback)

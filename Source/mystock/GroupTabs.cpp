@@ -105,7 +105,7 @@ int CMyStockTabBarComponent::findGroupTab (const GroupName& group) const
     return -1;
 }
 
-// Turns on the tab of the group that the list shows now, or the default group's tab if this group has none. Shares can be added to any group.
+// Turns on the tab of the group that the list shows now, or the default group's tab if it has none. The button that adds shares appears.
 void CMyStockTabBarComponent::markGroup (const GroupName& group)
 {
     int index = findGroupTab (group);
@@ -259,7 +259,7 @@ void CMyStockTabBarComponent::finishNaming()
         CMyStockMgr::getInstance()->renameGroup (group, newName);
 }
 
-// A right click on a group's tab opens a menu, even if the button was held down for a while. A drag opens no menu.
+// A right click on a group's tab opens a menu, no matter how long the button was held down. A drag opens none.
 void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& event)
 {
     isButtonDown = false;

@@ -222,7 +222,7 @@ static void rememberNewName (const juce::String& oldName, const juce::String& ne
 {
     auto& outdatedNames = getWatchLists().replacedNames;
     outdatedNames[oldName] = newName;
-    outdatedNames.erase (newName);
+    outdatedNames.erase (newName);                       // It may have been the old name of another group.
 }
 
 WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupName& newName)

@@ -112,7 +112,7 @@ bool URTCEngineImpl::isAdviserThere() const { return getSocketFile (login.roomId
 // Connects to the room, and shows the adviser's screen as it arrives from there.
 void URTCEngineImpl::connect()
 {
-    const int connection = connections.startNew();
+    const int connection = connections.startNew();       // Calls with the number of an earlier connection are ignored.
     const auto onChange = [connection] (URTCEngineImpl& self) { self.showChanges (connection); };
     const auto onEnd = [connection] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (connection, sawPicture); };
     picture = std::make_shared<Picture>();

@@ -407,9 +407,8 @@ void CFormulaHistoryRecord::requestPage (int page)
 void CFormulaHistoryRecord::showAnswer (const juce::var& answer)
 {
     const auto data = answer["data"];
-    const bool hasServerFailed = ! data.isObject();
-    if (hasServerFailed)
-        return question.askAgainLater();
+    if (! data.isObject())
+        return question.askAgainLater();                 // The server has failed.
     showPeriodInTitles();
     readRows (data);
     loadedBatch = getBatchOfPage (requestedPage);

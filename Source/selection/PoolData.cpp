@@ -135,7 +135,7 @@ JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northbou
 auto getUpdateTimeRequest (Pool pool) { return pool == Pool::northbound ? northboundFunds::getUpdate : sharePools::getUpdateTimes; }
 }
 
-// A list of shares from the server. From now on, the server tells when the list has changed.
+// A list of shares from the server, which is asked for later, by request. The server tells from now on when the list has changed.
 PoolData::PoolData (Pool whichPool)
     : pool (whichPool),
       listQuestion ([this] (const juce::var& answer) { takeList (answer); }, [this] { failed.call(); }),

@@ -287,7 +287,7 @@ static std::string getPathForServer (const std::string& pathInAddress)
     return path.empty() ? "/" : path;
 }
 
-// Fetches a file for the web page. The request holds a number, which the answer repeats, and an address: "12;https://web.tarnwick.test/rank".
+// Fetches a file of a simulated server. The request holds a number for the answer, and an address: "12;https://web.tarnwick.test/rank".
 void CCefBrowser::fetchFile (const juce::String& request)
 {
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
@@ -347,6 +347,7 @@ void CCefBrowser::sendPageCommand (const juce::String& command)
 
 bool CCefBrowser::isHostHanging() const { return waitingForPageSince && juce::Time::getMillisecondCounter() - *waitingForPageSince > longestSilence; }
 
+// Loads the page again. If the program that shows it has ended or hangs, another one is started for the page.
 void CCefBrowser::reload()
 {
     if (host != nullptr && ! isHostHanging())

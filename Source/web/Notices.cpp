@@ -145,8 +145,8 @@ void MessagePostDialog::requestArrived (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
     const bool isLinkClicked = request && request->action != "setBrowserTitle";
-    const bool staysOpen = ! isLinkClicked || request->action == "toLiveRoom";
-    if (! staysOpen)
+    const bool endsNotice = isLinkClicked && request->action != "toLiveRoom";
+    if (endsNotice)
         closeWindow();
     if (isLinkClicked)
         bringMainWindowToFront();

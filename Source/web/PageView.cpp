@@ -43,9 +43,8 @@ void PageView::load (const juce::String& url, Loading loading)
     openedAddress = url;
     startWaiting();
     browser->loadURL (url, loading);
-    const bool hasBrowserStarted = browser->isRunning();
-    if (! hasBrowserStarted)
-        showFailure();
+    if (! browser->isRunning())
+        showFailure();                                   // The browser couldn't start.
 }
 
 void PageView::loadString (const juce::String& html)

@@ -61,8 +61,7 @@ static juce::String removePlaceholders (juce::String url)
 // Replaces the placeholders in the address of a web page. The result is empty if the user has to sign in for the page.
 juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
-    const juce::String noStock ("0");
-    auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : noStock);
+    auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"));         // 0: no stock
     url = url.replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
     if (isOwnServer (url))
         return needsSignIn (address) ? juce::String() : addSkinIfMissing (removePlaceholders (fillInProgramEdition (fillInUser (url))));

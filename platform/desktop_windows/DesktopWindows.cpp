@@ -94,8 +94,8 @@ struct DesktopWindows::Interceptor
     void show (Window window)
     {
         auto* peer = findPeer (window);
-        const bool isMenuOrTip = peer == nullptr || isPopUp (*peer);
-        if (isMenuOrTip)
+        const bool isOrdinaryWindow = peer != nullptr && ! isPopUp (*peer);
+        if (! isOrdinaryWindow)
             XMapWindow (getDisplay(), window);
         else if (mayShow (window, *peer))
             openOrBringBack (window, *peer);
@@ -146,6 +146,7 @@ struct DesktopWindows::Interceptor
             giveKeyboardTo (nextWindow);
     }
 
+    // Gives the keyboard to a window, or to none (0). A minimised window isn't brought back for that.
     void giveKeyboardTo (Window window)
     {
         windowGettingKeyboard = window;
@@ -307,7 +308,7 @@ struct DesktopWindows::Interceptor
             juce::PopupMenu::dismissAllActiveMenus();
     }
 
-    // If a window has been minimised or brought back, makes the toolkit check it, and then updates the program's windows.
+    // If a window has been minimised or brought back, makes the toolkit check it. Once it has done so, the program's other windows are updated.
     void updateMinimised (Window window)
     {
         if (! minimisedWindows.hasChanged (window))
@@ -317,7 +318,7 @@ struct DesktopWindows::Interceptor
         juce::MessageManager::callAsync ([window]
         {
             if (auto* peer = findPeer (window))
-                instance->minimisedOrBack (*peer);
+                instance->updateWindowsAfterChangeOf (*peer);
         });
     }
 
@@ -333,7 +334,7 @@ struct DesktopWindows::Interceptor
     static bool isIndependent (Window window) { return ! MinimisedWindows::isMainWindowMinimised() && getOwner (window) == 0; }
 
     // Updates the program's windows after one has been minimised or brought back.
-    void minimisedOrBack (juce::ComponentPeer& peer)
+    void updateWindowsAfterChangeOf (juce::ComponentPeer& peer)
     {
         const auto window = getWindow (peer);
         if (peer.isMinimised())

@@ -49,7 +49,7 @@ int getDaysBeforeNewSignal (const juce::String& indicator) { return indicator ==
 const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n2、进入历史表现的股票均为当前股池收盘的股票再经过塔恩特殊算法计算进入当前历史表现。"_s;
 }
 
-// Creates a page that explains an indicator, and lists the shares that show its signal. Another is shown once the list has handled the click.
+// Creates a page that explains an indicator, and lists the shares with its signal. A click on another indicator shows that one a moment later.
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     : BaseComponent (context), eventId (context.eventId), indicatorGroups (getAllIndicators()), historyButton ("历史表现"_s)
 {

@@ -14,6 +14,7 @@ constexpr TargetPool pools[] { { 6, 119, Pool::basic }, { 4, 123, Pool::whiteHor
                                { 5, 121, Pool::forecast }, { 7, 120, Pool::combined } };
 }
 
+// Offers a button for each pool: a list of shares that one strategy has chosen.
 TeacherTarget::TeacherTarget (const PanelContext& context) : BaseComponent (context)
 {
     for (const auto& pool : pools)
