@@ -195,7 +195,7 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
         pages.openPage ({ .file = page, .params = chooseParams (entry), .openingOptions = withArticle (entry.extend), .openedFrom = menuTitles });
 }
 
-// Reads what a menu entry names for its page: a security, a list, and the activity to which the page belongs.
+// Reads what a menu entry names for its page: a security, a list (page_block), and by its level the activity to which the page belongs.
 static ComponentParams readParams (const stMenuItem& entry)
 {
     ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };

@@ -267,12 +267,12 @@ void CFundsRevealed::activateUpperList()
         upperList->getShareList().grabKeyboardFocus();
 }
 
-// Asks the server for the shares that meet the user's choice.
+// Asks the server for the shares that meet the user's choice. They come in one pool for each kind of funds, and the upper list shows one kind.
 void CFundsRevealed::requestBothLists()
 {
     updateButtons();
     upperList->setFundsType (userChoice.kind);
-    upperList->refreshList();
+    upperList->refreshList();                            // The list waits for new shares.
     const auto request = buildRequest();
     for (auto& sharesOfKind : upperPools)
         sharesOfKind.request (request);
@@ -285,7 +285,7 @@ void CFundsRevealed::requestLowerList()
     const auto& head = lowerList->getHead();
     const bool isSwitchedOff = head.isFundsTopShown() && ! head.isFundsTopOn();
     lowerList->keepServerOrder (! isSwitchedOff);
-    lowerList->refreshList();
+    lowerList->refreshList();                            // The list waits for new shares.
     lowerPool.request (buildRequest());
 }
 

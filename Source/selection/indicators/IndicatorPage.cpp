@@ -244,7 +244,7 @@ void CFormulaSelectStock::requestShares()
         return;
     const auto choices = completeConditions();
     results->keepServerOrder (true);
-    results->refreshList();
+    results->refreshList();                              // The list waits for new shares.
     sharesFromServer.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
                                 .daysWithoutSignal = getDaysBeforeNewSignal (shownIndicator) });
 }

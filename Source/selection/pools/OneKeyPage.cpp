@@ -237,7 +237,7 @@ void CYIJianSanDiao::requestShares()
 {
     const auto wanted = completeConditions();
     conditionsOfListedShares = wanted;
-    results->refreshList();
+    results->refreshList();                              // The list waits for new shares.
     sharesFromServer.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
 }
 

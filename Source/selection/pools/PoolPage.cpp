@@ -259,7 +259,7 @@ void PoolPage::requestShares()
 {
     const auto chosen = conditions != nullptr ? conditions->getChoices() : SelectStockChoices();
     const juce::String signal = chosen.signals[0];       // The user can choose only one. Empty: he has chosen none.
-    results->refreshList();
+    results->refreshList();                              // The list waits for new shares.
     poolData->request ({ .signal = signal, .conditions = chosen.furtherConditions });
 }
 
