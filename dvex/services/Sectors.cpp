@@ -36,7 +36,7 @@ double Sector::change() const { return changeOf (bars.back()); }
 double Sector::change5Days() const { return 100 * (bars.back().close / latestWeek (*this).front().previousClose - 1); }
 double Sector::netPurchases() const { return market::mainForceNetOf (bars.back()); }
 
-// What the main force paid for shares of the sector in the latest five days, less what it got by selling.
+// What large investors paid for shares of the sector in the latest five days, less what they got by selling.
 double Sector::netPurchases5Days() const
 {
     double sum = 0;

@@ -103,21 +103,21 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
     return picks;
 }
 
-// Which purchases belong to a pool. The pools of executives, of trading seats and of the main force have names of their own for two conditions.
+// Which purchases belong to a pool. The pools of executives, of brokers and of large investors have names of their own for two conditions.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
     constexpr auto first = &market::Purchase::meetsFirstSearchCondition, second = &market::Purchase::meetsSecondSearchCondition;
     constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
     static const std::map<std::string, PurchaseCondition> conditions { { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
         { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },           // executives
-        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },           // trading seats
-        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };         // the main force
+        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },           // brokers
+        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };         // large investors
     const auto found = conditions.find (pool);
     return found != conditions.end() ? found->second : noPurchase;
 }
 
-// Picks each share that executives, trading seats or the main force bought.
-Picks contestedPicks (const Library& library, const Days& days)
+// Picks each share that executives, brokers or large investors bought.
+Picks picksOfAllBuyers (const Library& library, const Days& days)
 {
     Picks all;
     for (const auto buyer : { Buyer::executives, Buyer::brokers, Buyer::largeInvestors })
@@ -318,7 +318,7 @@ FindPicks searchForPurchases (Buyer buyer, const std::string& poolName)
 FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
 {
     if (pool == StrategyPool::contested)
-        return withoutRepeats (contestedPicks);
+        return withoutRepeats (picksOfAllBuyers);
     if (pool == StrategyPool::executives)
         return searchForPurchases (Buyer::executives, choice);
     if (pool == StrategyPool::seats)
@@ -461,7 +461,7 @@ void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encode
     answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), cacheKey);
 }
 
-// The past picks of the list that brings together what executives, trading seats and the main force bought.
+// The past picks of the list that brings together what executives, brokers and large investors bought.
 void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, PastResultOrder order, bool descending,
                                      JsonCallback callback, int page, int pageSize)
 {

@@ -179,7 +179,7 @@ std::set<int> conditionsFor (Buyer buyer, const qzxg::StrategyPoolRequest& reque
     return found != request.conditions.end() ? std::set (found->second.begin(), found->second.end()) : std::set<int>();
 }
 
-// Whether a user wants only what trading seats bought on the newest day. For purchases of more days, he switches on the second condition.
+// Whether a user wants only what brokers bought on the newest day. For purchases of more days, he switches on the second condition.
 bool wantsOnlyNewestDay (Buyer buyer, const std::set<int>& conditions) { return buyer == Buyer::brokers && ! conditions.contains (secondCondition); }
 
 // The shares that one kind of buyer bought, as far as the user wants to see them.
@@ -235,7 +235,7 @@ std::string answerPurchases (Library& library, const KindOfBuyer& kind, const qz
 
 struct BoughtShare { std::set<Buyer> buyers; double money = 0; };
 
-// The shares that executives, trading seats or the main force bought, by code: who bought each of them, and for how much money together.
+// The shares that executives, brokers or large investors bought, by code: who bought each of them, and for how much money together.
 std::map<std::string, BoughtShare> sharesOfAllBuyers (Library& library, const qzxg::StrategyPoolRequest& request)
 {
     std::map<std::string, BoughtShare> sharesByCode;
@@ -285,7 +285,7 @@ void qzxg::QZdata_getCeLueXuanGu (StrategyPool type, const StrategyPoolRequest& 
     });
 }
 
-// Answers with all shares that executives, trading seats or the main force bought, and who bought them. `byFunds` puts the largest sums first.
+// Answers with all shares that executives, brokers or large investors bought, and who bought them. `byFunds` puts the largest sums first.
 void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallback callback, bool byFunds)
 {
     const Arguments argumentsForLog { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" };
