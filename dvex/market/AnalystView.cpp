@@ -99,7 +99,7 @@ AnalystView::Peers AnalystView::peers() const
     if (industry == nullptr)
         return {};
     constexpr int wholeYearOnly = 0;
-    const auto companies = exchange.figures().profits (industry->code, latest().year, isYear() ? wholeYearOnly : latest().quarter, time);
+    const auto companies = exchange.figures().profits (industry->code, latest().year, isReportAnnual() ? wholeYearOnly : latest().quarter, time);
     const auto withProfit = std::ranges::count_if (companies, [] (const YearOnYear& company) { return company.profit > 0; });
     const auto growths = profitGrowthsOf (companies);
     return { .withReport = companies.size(), .withProfit = static_cast<size_t> (withProfit), .withKnownGrowth = growths.size(),

@@ -35,7 +35,7 @@ public:
     bool hasFinancialReport() const { return ! reports.empty(); }                // else there is only a valuation
     bool isProfitable() const { return latest().profitYearToDate > 0; }
     const Report& latest() const { return reports.front(); }
-    bool isYear() const { return latest().quarter == 4; }                        // the latest report is that of a year
+    bool isReportAnnual() const { return latest().quarter == 4; }                // the latest report is that of a year
     bool isWithinYear() const { return latest().quarter == 2 || latest().quarter == 3; }         // its latest quarter isn't the whole year so far
     int64_t published() const { return exchange.figures().publishedOn (code, latest().year, latest().quarter); }
     std::vector<Period> periods;                         // newest first: quarters, or years where the latest report is that of a year

@@ -25,7 +25,7 @@ constexpr BusinessException businessExceptions[] {
 };
 
 // What companies decide or run into, in turn. The sum of money is a part of last year's income, in percent; 0: no sum is told.
-struct MadeUpNews { Mark subject; unsigned businesses; double leastPercentOfIncome, mostPercentOfIncome; bool isHarmful = false; };
+struct MadeUpNews { Flag subject; unsigned businesses; double leastPercentOfIncome, mostPercentOfIncome; bool isHarmful = false; };
 bool tellsSumOfMoney (const MadeUpNews& news) { return news.mostPercentOfIncome > 0; }
 constexpr MadeUpNews allMadeUpNews[] {
     { "order", factory | building | power | transport, 2, 12 },
@@ -288,7 +288,7 @@ bool Reporter::describeNorthbound (int64_t lastDay)
     if (run.days < fewestDaysOfRun)
         return false;
     setFlag ("northbound");
-    setFlag (run.isRise ? Mark ("buying") : Mark ("selling"));
+    setFlag (run.isRise ? Flag ("buying") : Flag ("selling"));
     setText ("days", std::to_string (run.days));
     setText ("until", dayText (lastDay));
     setText ("held", percentText (run.valueNow));
@@ -309,7 +309,7 @@ bool Reporter::describeMarginBuyers (int64_t lastDay)
     if (run.days < fewestDaysOfRun)
         return false;
     setFlag ("margin");
-    setFlag (run.isRise ? Mark ("buying") : Mark ("selling"));
+    setFlag (run.isRise ? Flag ("buying") : Flag ("selling"));
     setText ("days", std::to_string (run.days));
     setText ("balance", moneyText (run.valueNow));
     setText ("balanceMove", percentText (100 * (run.valueNow / run.valueBefore - 1)));

@@ -51,8 +51,8 @@ std::array<PreviewSeason, 2> previewSeasonsOf (int year)
 // The day of a season on which a company announces its preview. The square root makes late days likelier, as most companies wait until the end.
 int64_t previewDay (const std::string& code, const PreviewSeason& season)
 {
-    constexpr uint64_t previews = 0x9e;                  // gives them random numbers of their own
-    const double partOfSeason = std::sqrt (randomFraction (hashText (code), previews, static_cast<uint64_t> (season.first)));
+    constexpr uint64_t forPreviews = 0x9e;               // gives them random numbers of their own
+    const double partOfSeason = std::sqrt (randomFraction (hashText (code), forPreviews, static_cast<uint64_t> (season.first)));
     return season.first + static_cast<int64_t> (partOfSeason * season.days) * secondsPerDay;
 }
 
@@ -379,7 +379,7 @@ void Reporter::addCashAndYield (double cashPerShare, Exhibit& table)
     table.rows[0].cells.insert (table.rows[0].cells.end(), { { close }, { yield } });
 }
 
-struct ReasonToStop { Mark name; int daysAllowed; };
+struct ReasonToStop { Flag name; int daysAllowed; };
 
 // Makes up a reason for which the exchange allows that a share isn't traded for so many days.
 static ReasonToStop makeUpReasonToStop (int days)
@@ -420,7 +420,7 @@ void Reporter::describeSuspension()
     if (! event)
         return;
     const auto firstDayWithoutTrade = isOver ? tradingDaysBefore (today, event->daysSuspended) : today;
-    setFlag (isOver ? Mark ("resumes") : Mark ("halts"));
+    setFlag (isOver ? Flag ("resumes") : Flag ("halts"));
     setFlag ("planFailed", isOver && hasPlanFailed (security.code, firstDayWithoutTrade));
     describeStopOfTrade (firstDayWithoutTrade, event->daysSuspended);
 }
@@ -515,7 +515,7 @@ void Reporter::describeExecutives()
         return;
     const bool haveBought = std::ranges::all_of (trades, isPurchase), areSeveral = trades.size() > 1;
     describeTradesOfExecutives (trades, haveBought ? "增持" : "减持");
-    setFlag (haveBought ? Mark ("buys") : Mark ("sells"));
+    setFlag (haveBought ? Flag ("buys") : Flag ("sells"));
     setFlag ("severalExecutives", areSeveral);
     setText ("post", areSeveral ? "董监高人员" : trades[0].post);
     setText ("tradeDate", fullDayText (today));

@@ -9,9 +9,9 @@ namespace market
 {
 namespace
 {
-constexpr Mark noticeOfAnyCompany = "directorResigns";
+constexpr Flag noticeOfAnyCompany = "directorResigns";
 // What companies announce in turn. Where a notice doesn't suit a company's business, another one takes its place: a bank gives no guarantees.
-struct Notice { Mark mark; unsigned unfitBusinesses = 0; Mark substitute = noticeOfAnyCompany; };
+struct Notice { Flag kind; unsigned unfitBusinesses = 0; Flag substitute = noticeOfAnyCompany; };
 constexpr Notice notices[] {
     { "meeting" }, { "pledge" }, { "subsidy", finance }, { "guarantee", finance, "accountingRules" }, { "boardMeeting" },
     { "cashInvestment", finance, "registration" }, { "saleByShareholder" }, { "patent", finance | retail | transport | ordinary, "pledge" },
@@ -24,7 +24,7 @@ double roundedTo (double step, double money) { return std::max (1.0, std::round 
 } // namespace
 
 // Whether last year's income or profit was above 0, if a notice compares an investment or a subsidy with it.
-static bool hasMoneyFor (Mark notice, const YearFigures& lastYear)
+static bool hasMoneyFor (Flag notice, const YearFigures& lastYear)
 {
     if (notice == "cashInvestment")
         return lastYear.income > 0;
@@ -34,28 +34,28 @@ static bool hasMoneyFor (Mark notice, const YearFigures& lastYear)
 }
 
 // Chooses the next ordinary notice of a company, such as an invitation to a meeting, or another one if that doesn't suit the company.
-Mark Reporter::chooseNotice() const
+Flag Reporter::chooseNotice() const
 {
     const auto& next = itemInTurn (notices, numberOfNotice (security, today));
     const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
-    if (! hasMoneyFor (next.mark, lastYear))
+    if (! hasMoneyFor (next.kind, lastYear))
         return noticeOfAnyCompany;
-    return suits (next, businesses()) ? next.mark : next.substitute;
+    return suits (next, businesses()) ? next.kind : next.substitute;
 }
 
 // Makes up what a company announces, such as a buyback of its shares or a new patent, with figures that fit its last yearly results.
 void Reporter::makeUpNotice()
 {
     lookUpYearlyResults();
-    const Mark subject = monthsOfBuyback() > 0 ? Mark ("buyback") : chooseNotice();
+    const Flag subject = monthsOfBuyback() > 0 ? Flag ("buyback") : chooseNotice();
     setFlag (subject);
     makeUpFiguresOf (subject);
 }
 
 // Makes up the figures in a notice, such as the number of patents. Some notices have none.
-void Reporter::makeUpFiguresOf (Mark notice)
+void Reporter::makeUpFiguresOf (Flag notice)
 {
-    struct Writer { Mark notice; void (Reporter::*makeUpFigures)(); };
+    struct Writer { Flag notice; void (Reporter::*makeUpFigures)(); };
     constexpr Writer writers[] {
         { "patent", &Reporter::describePatents }, { "subsidy", &Reporter::describeSubsidy }, { "meeting", &Reporter::describeMeeting },
         { "cashInvestment", &Reporter::describeInvestment }, { "boardMeeting", &Reporter::describeProposals },
@@ -218,8 +218,8 @@ double Reporter::allSharesIn (int month, double allSharesNow, double tradableSha
 // Makes up how many of its own shares a company bought in a month: between 0.08% and 0.28% of all its shares, in whole hundreds.
 static double sharesBoughtIn (int month, const std::string& company, double allShares)
 {
-    constexpr uint64_t buybacks = 0xb4b;                 // gives them random numbers of their own
-    const double partBought = 0.0008 + 0.002 * randomFraction (hashText (company), static_cast<uint64_t> (month), buybacks);
+    constexpr uint64_t forBuybacks = 0xb4b;              // gives them random numbers of their own
+    const double partBought = 0.0008 + 0.002 * randomFraction (hashText (company), static_cast<uint64_t> (month), forBuybacks);
     return 100 * std::floor (allShares * partBought / 100);
 }
 

@@ -1,4 +1,4 @@
-// The names that sentences of articles use: marks say what is so, words stand for figures and names, exhibits are tables and charts.
+// The names that sentences of articles use: flags say what is so, words stand for figures and names, exhibits are tables and charts.
 // A name that isn't here doesn't compile, neither in a sentence nor where its fact is found. To add one, write it below the file that finds it.
 #pragma once
 
@@ -8,7 +8,7 @@
 
 namespace market
 {
-inline constexpr std::string_view markNames[] {
+inline constexpr std::string_view flagNames[] {
     // ArticleReporter.cpp
     "beforeOpening", "atOpening", "duringTrade", "closed", "sectorDuringTrade", "hasTrade", "up", "down", "movedClearly", "movedStrongly",
     "limitUp", "limitDown", "flowWithPrice", "flowAgainstPrice", "highest", "lowest", "atLimitAgain", "streakUp", "streakDown", "longUp",
@@ -28,7 +28,7 @@ inline constexpr std::string_view markNames[] {
     "severalLimitUps", "mostRise", "mostFall", "allMoveAlike", "rallies", "slides", "severalRise", "severalFall", "coversAllIndustries",
     "aboutMainIndex", "movedFar", "allUp", "allDown", "twoIndustriesRise", "anyIndustryFalls", "marketDuringTrade", "noon", "anyLimitUps",
     "severalOfOneIndustry", "marketFlows", "aboutInstitutions",
-    // ArticleResearch.cpp: research papers, which know none of the marks above. about_: what a paper is about
+    // ArticleResearch.cpp: research papers, which know none of the flags above. about_: what a paper is about
     "riskWarning", "newReport", "finance", "loses", "turned", "upgraded", "downgraded", "annual", "firstQuarter", "profitsAndLosses", "incomeUp",
     "incomeDown", "profitUp", "profitDown", "growsLittle", "beatsIncome", "lagsIncome", "weakLastQuarter", "marginUp", "marginDown", "grossMarginUp",
     "grossMarginDown", "otherExpenses", "unsteadyProfit", "losesMore", "losesMoreSoFar", "aheadOfPeers", "behindPeers", "peersFall", "suspended",
@@ -88,7 +88,7 @@ inline constexpr std::string_view exhibitNames[] {
     "summary", "quarters", "years", "ratios"             // of research papers: ArticleResearchExhibits.cpp
 };
 
-// Checks the name of a mark, a word or an exhibit. This runs while the program is compiled, so a wrong name stops the compiler.
+// Checks the name of a flag, a word or an exhibit. This runs while the program is compiled, so a wrong name stops the compiler.
 constexpr std::string_view checkName (std::string_view name, std::span<const std::string_view> names)
 {
     if (std::ranges::find (names, name) == names.end())
@@ -102,7 +102,7 @@ template <const auto& names> struct CheckedName
     bool operator== (const CheckedName&) const = default;
     std::string_view name;
 };
-using Mark = CheckedName<markNames>;
+using Flag = CheckedName<flagNames>;
 using Word = CheckedName<wordNames>;
 using ExhibitName = CheckedName<exhibitNames>;
 } // namespace market

@@ -1,4 +1,4 @@
-// What companies announce. ArticleFormalities.cpp and ArticleEvents.cpp find the words and marks.
+// What companies announce. ArticleFormalities.cpp and ArticleEvents.cpp find the words and flags.
 #include "ArticleTexts.h"
 
 namespace market

@@ -59,8 +59,8 @@ public:
 
 private:
     void setText (Word word, std::string text) { facts.tell (word, std::move (text)); }
-    void setFlag (Mark flag, bool isSo = true) { facts.mark (flag, isSo); }
-    bool hasFlag (Mark flag) const { return facts.has (flag); }
+    void setFlag (Flag flag, bool isSo = true) { facts.setFlag (flag, isSo); }
+    bool hasFlag (Flag flag) const { return facts.has (flag); }
     void addExhibit (ExhibitName name, Exhibit exhibit) { facts.show (name, std::move (exhibit)); }
     double randomFraction (Choice choice) const;         // 0 to 1, the same whenever the article is read
 
@@ -141,8 +141,8 @@ private:
     v1::Dyna quoteOn (int64_t day) const { return exchange.quotesOn (std::vector { security.code }, day)[0]; }           // at the end of that day
     // other announcements
     void makeUpNotice();
-    void makeUpFiguresOf (Mark notice);
-    Mark chooseNotice() const;
+    void makeUpFiguresOf (Flag notice);
+    Flag chooseNotice() const;
     void describePatents() { setText ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents)))); }
     void describeSaleByShareholder();
     void describeSubsidy();

@@ -55,8 +55,8 @@ constexpr IndustryGroup industryGroups[] {
     { "港口航运 公路铁路 机场航空 物流", "运量和运价", "运量随经济放慢而减少。", "燃料和人工成本上涨。" }
 };
 
-// Marks that stand for several topics, as some sentences fit all of them.
-struct GroupedTopic { Mark group, topic; };
+// Flags that stand for several topics, as some sentences fit all of them.
+struct GroupedTopic { Flag group, topic; };
 constexpr GroupedTopic groupedTopics[] {
     { "about_growth", "about_fasterGrowth" }, { "about_growth", "about_slowerGrowth" }, { "about_growth", "about_recovery" },
     { "about_growth", "about_newFall" }, { "about_growth", "about_profit" },
@@ -65,8 +65,8 @@ constexpr GroupedTopic groupedTopics[] {
     { "about_valuation", "about_usualPe" }, { "about_valuation", "about_dividend" }
 };
 
-using Topic = Mark;                                      // what a research paper is about: a mark that begins with "about_"
-constexpr Mark subjectsOfNews[] { "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug" };
+using Topic = Flag;                                      // what a research paper is about: a flag that begins with "about_"
+constexpr Flag subjectsOfNews[] { "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug" };
 constexpr Word detailsOfNews[] { "deal", "dealPart", "year", "percentage" };
 constexpr double noticeablePercent = 3;                  // smaller changes count as none
 constexpr const char* samePeriodLastYear = "上年同期";
@@ -109,7 +109,7 @@ std::string changeOfRating (Rating before, Rating now)
     return "评级由“" + nameBefore + (now > before ? "”上调至“" : "”下调至“") + name + "”";
 }
 
-// Finds the facts that the sentences of a research paper can name: words such as "income", marks such as "profitUp", and tables.
+// Finds the facts that the sentences of a research paper can name: words such as "income", flags such as "profitUp", and tables.
 class ResearchPaper
 {
 public:
@@ -151,8 +151,8 @@ public:
 private:
     void setText (Word word, std::string text) { facts.tell (word, std::move (text)); }
     void setTextIfPositive (Word word, double number) { if (number > 0) setText (word, fixedText (number, 2)); }
-    void setFlag (Mark flag, bool isSo = true) { facts.mark (flag, isSo); }
-    bool hasFlag (Mark flag) const { return facts.has (flag); }
+    void setFlag (Flag flag, bool isSo = true) { facts.setFlag (flag, isSo); }
+    bool hasFlag (Flag flag) const { return facts.has (flag); }
     bool isKnown (Word word) const { return ! facts.textOf (word).empty(); }
     bool areThereNews() const { return background.newsDay != 0; }
     const AnalystView::Expected& forecast() const { return *company.expected; }
@@ -232,14 +232,14 @@ private:
     {
         const int quarter = company.latest().quarter, quarterBefore = quarter == 1 ? 4 : quarter - 1;
         const auto year = yearText (company.latest().year), previousYear = yearText (company.latest().year - 1);
-        setFlag ("annual", company.isYear());
+        setFlag ("annual", company.isReportAnnual());
         setFlag ("firstQuarter", quarter == 1);
-        setText ("period", company.isYear() ? year : quarterText (quarter));
-        setText ("periodWithYear", company.isYear() ? year : year + quarterText (quarter));
-        setText ("periodBefore", company.isYear() ? previousYear : quarterText (quarterBefore));
-        setText ("soFar", company.isYear() ? year : soFarText (quarter));
-        setText ("soFarWithYear", company.isYear() ? year : year + soFarText (quarter));
-        setText ("yearBefore", company.isYear() ? "上年" : samePeriodLastYear);
+        setText ("period", company.isReportAnnual() ? year : quarterText (quarter));
+        setText ("periodWithYear", company.isReportAnnual() ? year : year + quarterText (quarter));
+        setText ("periodBefore", company.isReportAnnual() ? previousYear : quarterText (quarterBefore));
+        setText ("soFar", company.isReportAnnual() ? year : soFarText (quarter));
+        setText ("soFarWithYear", company.isReportAnnual() ? year : year + soFarText (quarter));
+        setText ("yearBefore", company.isReportAnnual() ? "上年" : samePeriodLastYear);
     }
 
     // Sets the words by which a research paper names the income and the profit of a period, and how they have changed since the year before.
@@ -292,7 +292,7 @@ private:
         setFlag ("beatsIncome", profitGrowth >= incomeGrowth + noticeablePercent);
         setFlag ("lagsIncome", profitGrowth <= incomeGrowth - noticeablePercent);
         describePeriodBefore();
-        if (company.isYear())
+        if (company.isReportAnnual())
             setFlag ("weakLastQuarter", company.lastQuarter.profitGrowth() <= company.yearToDate.profitGrowth() - 10);
         else
             describeRangeOfGrowth();
@@ -306,12 +306,12 @@ private:
     // Describes how the profit had changed in the quarter or year before the latest one.
     void describePeriodBefore()
     {
-        auto change = profitMove (periodBefore(), whatPeriodBeforeIsComparedWith());
+        auto change = profitMove (periodBefore(), whatThatIsComparedWith());
         if (periodBefore().changedSign())
             change = resultText (periodBefore().profit) + "，" + change;
         setText ("moveBefore", change);
     }
-    std::string whatPeriodBeforeIsComparedWith() const { return company.isYear() ? yearText (company.latest().year - 2) : samePeriodLastYear; }
+    std::string whatThatIsComparedWith() const { return company.isReportAnnual() ? yearText (company.latest().year - 2) : samePeriodLastYear; }
 
     // Describes the net margin: how much of the income is left as profit, and whether that has changed since the year before.
     void describeMargin()
@@ -378,8 +378,8 @@ private:
     {
         const auto rises = countInARow ([] (const Period& period) { return period.profitGrowth() > 0; });
         const auto falls = countInARow ([] (const Period& period) { return period.profitGrowth() < 0; });
-        const int longRise = company.isYear() ? 3 : 5, longFall = company.isYear() ? 2 : 3;
-        setText ("inARow", std::to_string (std::max (rises, falls)) + (company.isYear() ? "年" : "个季度"));
+        const int longRise = company.isReportAnnual() ? 3 : 5, longFall = company.isReportAnnual() ? 2 : 3;
+        setText ("inARow", std::to_string (std::max (rises, falls)) + (company.isReportAnnual() ? "年" : "个季度"));
         addTopicIf (isProfitClearlyUp() && rises >= longRise && isWholeRunKnown (rises), "about_longRise");
         addTopicIf (isProfitClearlyDown() && falls >= longFall && isWholeRunKnown (falls), "about_longFall");
     }
@@ -390,7 +390,7 @@ private:
     // Adds a topic if the profit of a quarter is the highest or the lowest of three years, unless that is usual in this season.
     void addRecords()
     {
-        if (company.isYear())
+        if (company.isReportAnnual())
             return;
         const auto earlierQuarters = std::span (company.periods).subspan (1);
         addTopicIf (isProfitClearlyUp() && latestPeriod().profit > highestProfit (earlierQuarters) && ! isBestSeason(), "about_highestProfit");
@@ -423,7 +423,7 @@ private:
         setText ("marginBefore", percentOf (company.yearToDate.marginYearBefore()));
         describeGrossMargin();
         addTopic ("about_turn");
-        if (company.isYear())
+        if (company.isReportAnnual())
             return;
         const auto quarters = countInARow ([&] (const Period& quarter) { return (quarter.profit > 0) == company.isProfitable(); });
         setText ("inARow", std::to_string (quarters) + "个季度");
@@ -570,7 +570,7 @@ private:
         addTopic ("about_forecast");
         if (forecast().formerForecast > 0)
             describeChangeOfForecast();
-        if (! company.isYear())                          // the latest report is that of a quarter of the year that is forecast
+        if (! company.isReportAnnual())                  // the latest report is that of a quarter of the year that is forecast
             compareForecastWithYearSoFar();
     }
 
@@ -656,7 +656,7 @@ private:
         if (! areThereNews())
             return;
         const auto news = background.findNews();
-        const auto* subject = std::ranges::find_if (subjectsOfNews, [&] (Mark each) { return news.has (each); });
+        const auto* subject = std::ranges::find_if (subjectsOfNews, [&] (Flag each) { return news.has (each); });
         if (subject == std::end (subjectsOfNews))
             return;
         setFlag (*subject);
@@ -689,8 +689,8 @@ private:
     // Writes the headline about one of the possible topics, drawn at random. If it lacks a figure for that, it takes the next topic.
     void writeHeadline()
     {
-        constexpr uint64_t topics = 0x7e5;               // gives them random numbers of their own
-        const auto firstChoice = randomBits (seed, topics);
+        constexpr uint64_t forTopics = 0x7e5;            // gives them random numbers of their own
+        const auto firstChoice = randomBits (seed, forTopics);
         for (size_t i = 0; i < possibleTopics.size(); ++i)
             if (writeHeadlineAbout (possibleTopics[(firstChoice + i) % possibleTopics.size()]))
                 return;
@@ -712,10 +712,10 @@ private:
     ArticleFacts factsAbout (Topic topic) const
     {
         auto result = facts;
-        result.mark (topic);
+        result.setFlag (topic);
         for (const auto& grouped : groupedTopics)
             if (grouped.topic == topic)
-                result.mark (grouped.group);
+                result.setFlag (grouped.group);
         return result;
     }
 

@@ -1,4 +1,4 @@
-// The headlines and sentences of research papers. ArticleResearch.cpp finds their words and marks.
+// The headlines and sentences of research papers. ArticleResearch.cpp finds their words and flags.
 #include "ArticleTexts.h"
 
 namespace market

@@ -1,4 +1,4 @@
-// The headlines and sentences of articles. ArticleNames.h has the marks and words that they can name, and says who finds them.
+// The headlines and sentences of articles. ArticleNames.h has the flags and words that they can name, and says who finds them.
 #pragma once
 
 #include "Articles.h"

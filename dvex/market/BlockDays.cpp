@@ -10,7 +10,7 @@
 namespace market
 {
 static double inYuan (int64_t value) { return static_cast<double> (value) / valueSteps; }
-static int64_t valueOfPriceStep (const DayFacts& facts) { return valuePerPriceStep (facts.circulatingShares, facts.bar.scale); }
+static int64_t valueOfPriceStep (const DayFacts& facts) { return valuePerPriceStep (facts.circulatingShares, facts.bar.units); }
 
 constexpr int minutesAfterAuction = tradingMinutesPerDay - 1;    // the opening auction counts as a minute, too
 
@@ -20,18 +20,18 @@ BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& 
 BlockDays::~BlockDays() = default;
 
 // What the shares of an index or a sector are usually worth together, in yuan. Never 0, because others divide by it.
-double BlockDays::usualValueOf (int block) const
+double BlockDays::usualValueOf (int indexOrSector) const
 {
     double value = 0;
-    for (const int number : directory.memberShares (block))
+    for (const int number : directory.memberShares (indexOrSector))
         value += shareOf (number).usualValue();
     return std::max (1.0, value);
 }
 
 // Turns what the members of an index or a sector are worth into its points. Prices fall when a dividend is `paid`: the factor makes up for that.
-double BlockDays::pointsPerValue (int block, double paid) const
+double BlockDays::pointsPerValue (int indexOrSector, double paid) const
 {
-    return 100 * startingPoints (block) / usualValueOf (block) * dividendFactor (paid) / valueSteps;
+    return 100 * startingPoints (indexOrSector) / usualValueOf (indexOrSector) * dividendFactor (paid) / valueSteps;
 }
 
 // The day of an index or a sector as a bar, from what was known of it at one moment of that day.
@@ -62,15 +62,16 @@ std::shared_ptr<const BlockDays::FormerDay> BlockDays::formerDay (int day) const
 }
 
 // Yesterday's minutes of an index or a sector; null for any other day.
-std::shared_ptr<const DayByMinute> BlockDays::fullDay (int block, int day, int presentDay) const
+std::shared_ptr<const DayByMinute> BlockDays::fullDay (int indexOrSector, int day, int presentDay) const
 {
     if (day != presentDay - 1)
         return nullptr;
     const auto yesterday = formerDay (day);
     constexpr bool withRange = true;
-    return std::make_shared<const DayByMinute> (DayByMinute { .total = yesterday->blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
-                                                              .minutes = yesterday->blocks.minutes (block, day, wholeDay),
-                                                              .flowsSoFar = yesterday->blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
+    return std::make_shared<const DayByMinute> (DayByMinute {
+        .total = yesterday->blocks.snapshot (indexOrSector, day, wholeDay, ShareDays::withFlows, withRange),
+        .minutes = yesterday->blocks.minutes (indexOrSector, day, wholeDay),
+        .flowsSoFar = yesterday->blocks.flowsByMinute (indexOrSector, day, tradingMinutesPerDay) });
 }
 
 // Forgets what was computed of another day, or before the latest trade of a user.
@@ -98,14 +99,14 @@ static bool isListed (const DayFacts& share) { return share.bar.previousClose !=
 static bool hasFlows (const Share& share) { return ! share.isBShare(); }
 
 // Finds the shares that belong to an index or a sector on a new day.
-void BlockDays::findMembers (State& state, int block) const
+void BlockDays::findMembers (State& state, int indexOrSector) const
 {
-    for (const int number : directory.memberShares (block))
+    for (const int number : directory.memberShares (indexOrSector))
     {
         const auto facts = shareDays.facts (shareOf (number), state.day);
         if (isListed (facts))
             state.members.push_back ({ .share = number, .traded = facts.bar.traded, .valueOfPriceStep = valueOfPriceStep (facts),
-                                       .previousClose = facts.bar.previousClose, .scale = facts.bar.scale, .isOnlyWholeDayKnown = facts.isFromFile });
+                                       .previousClose = facts.bar.previousClose, .units = facts.bar.units, .isOnlyWholeDayKnown = facts.isFromFile });
     }
 }
 
@@ -113,11 +114,11 @@ void BlockDays::findMembers (State& state, int block) const
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
 // Adds up what the companies of an index or a sector were worth on the days before, and averages their dividends.
-FormerValues BlockDays::findFormerValues (int block, int day) const
+FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 {
-    const double valueOfAll = usualValueOf (block);
+    const double valueOfAll = usualValueOf (indexOrSector);
     FormerValues sums;
-    for (const int number : directory.memberShares (block))
+    for (const int number : directory.memberShares (indexOrSector))
     {
         const auto company = shareDays.facts (shareOf (number), day);
         const double dividendWeight = shareOf (number).usualValue() / valueOfAll;
@@ -130,24 +131,24 @@ FormerValues BlockDays::findFormerValues (int block, int day) const
 }
 
 // Finds how many points an index or a sector had on the days before, and how many it has today for what its companies are worth.
-void BlockDays::preparePoints (State& state, int block, int day) const
+void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
 {
-    const auto values = findFormerValues (block, day);
-    const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
+    const auto values = findFormerValues (indexOrSector, day);
+    const double pointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
     state.previousClose = std::max (1, pointsOn (values.yesterday, pointsPerYuan));
     state.close3Days = pointsOn (values.threeDaysAgo, pointsPerYuan);
     state.close5Days = pointsOn (values.fiveDaysAgo, pointsPerYuan);
-    state.pointsPerValue = pointsPerValue (block, values.dividends);
+    state.pointsPerValue = pointsPerValue (indexOrSector, values.dividends);
 }
 
 // Prepares an index or a sector for a day, unless that has been done.
-void BlockDays::beginDay (State& state, int block, int day) const
+void BlockDays::beginDay (State& state, int indexOrSector, int day) const
 {
     if (isUpToDate (state, day))
         return;
     state.startDay (day, shareDays.manualTradeCount());
-    findMembers (state, block);
-    preparePoints (state, block, day);
+    findMembers (state, indexOrSector);
+    preparePoints (state, indexOrSector, day);
 }
 
 // Some minutes of a share. They are valid until the same thread asks for others.
@@ -187,8 +188,8 @@ static int64_t amountBefore (int endMinute, const PathView& minutes)
 static void addToOpening (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
-        sums.volume[0] += company.scale.shares (day[minute].lots);
-    sums.amount[0] += company.scale.wholeYuan (amountBefore (tradingMinutesPerDay, day));
+        sums.volume[0] += company.units.lotsToShares (day[minute].lots);
+    sums.amount[0] += company.units.amountToWholeYuan (amountBefore (tradingMinutesPerDay, day));
 }
 
 // Adds a company of which only the whole day is known: its closing price counts in all minutes, and its trade in the opening minute.
@@ -224,17 +225,17 @@ static void addPrices (MinuteSums& sums, const BlockMember& company, const PathV
     }
 }
 
-// Adds what was traded of a company in each minute: the number of shares, and the amount in yuan.
+// Adds what was traded of a company in each minute, in shares and in yuan. Only totals are rounded, so that errors don't add up.
 static void addVolumes (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
     int minute = sums.firstMinute;
     int64_t amountSoFar = amountBefore (minute, minutes);
     for (size_t i = 0; i < sums.volume.size(); ++i, ++minute)
     {
-        const auto yuanBefore = company.scale.wholeYuan (amountSoFar);
+        const auto yuanBefore = company.units.amountToWholeYuan (amountSoFar);
         amountSoFar += minutes[minute].amount;
-        sums.amount[i] += company.scale.wholeYuan (amountSoFar) - yuanBefore;
-        sums.volume[i] += company.scale.shares (minutes[minute].lots);
+        sums.amount[i] += company.units.amountToWholeYuan (amountSoFar) - yuanBefore;
+        sums.volume[i] += company.units.lotsToShares (minutes[minute].lots);
     }
 }
 
@@ -267,7 +268,7 @@ MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSum
 }
 
 static bool isOpeningOver (Progress now) { return now.minute > 0; }
-static bool isMinuteRunning (Progress now) { return now.slots > 0; }
+static bool isMinuteRunning (Progress now) { return now.threeSecondSlots > 0; }
 static size_t countMinutes (Progress now) { return static_cast<size_t> (isMinuteRunning (now) ? now.minute + 1 : now.minute); }
 
 // How much of a share has been traded in a minute up to now.
@@ -278,20 +279,20 @@ static int64_t amountInMinute (const DayPath& path, int minute, Progress now)
     SlotTrades trades;
     path.fillTrades (minute, trades);
     int64_t amount = 0;
-    for (size_t i = 0; i < static_cast<size_t> (now.slots); ++i)
+    for (size_t i = 0; i < static_cast<size_t> (now.threeSecondSlots); ++i)
         amount += trades[i].amount();
     return amount;
 }
 
-// Adds what has been traded of a share in each minute up to now, in yuan.
-static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Scale& scale, Progress now)
+// Adds what has been traded of a share in each minute up to now, in yuan. Only totals are rounded, so that errors don't add up.
+static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Units& units, Progress now)
 {
     int64_t amountSoFar = 0;
     for (size_t minute = 0; minute < minutes.size(); ++minute)
     {
-        const auto yuanBefore = scale.wholeYuan (amountSoFar);
+        const auto yuanBefore = units.amountToWholeYuan (amountSoFar);
         amountSoFar += amountInMinute (path, static_cast<int> (minute), now);
-        minutes[minute] += scale.wholeYuan (amountSoFar) - yuanBefore;
+        minutes[minute] += units.amountToWholeYuan (amountSoFar) - yuanBefore;
     }
 }
 
@@ -302,19 +303,19 @@ void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, i
     if (! bar.traded)
         return;
     if (model.isFromFile (share))                        // a file has no minutes: the whole day counts in the first one
-        minutes[0] += bar.scale.wholeYuan (bar.amount);
+        minutes[0] += bar.units.amountToWholeYuan (bar.amount);
     else
-        addAmountsByMinute (minutes, *shareDays.path (share, bar), bar.scale, now);
+        addAmountsByMinute (minutes, *shareDays.minutesOfDay (share, bar), bar.units, now);
 }
 
 // What has been traded of all members of an index or a sector in each minute of a day up to now, in yuan.
-std::vector<int64_t> BlockDays::amounts (int block, int day, Progress now) const
+std::vector<int64_t> BlockDays::amounts (int indexOrSector, int day, Progress now) const
 {
     if (! isOpeningOver (now))
         return {};
     const std::vector<int64_t> emptyMinutes (countMinutes (now));
     const auto add = [&] (std::vector<int64_t>& minutes, int shareNumber) { addAmounts (minutes, shareOf (shareNumber), day, now); };
-    return sumUp (directory.memberShares (block), emptyMinutes, add);
+    return sumUp (directory.memberShares (indexOrSector), emptyMinutes, add);
 }
 
 // Finds the money flows of the first minutes of a day, unless they are known.
@@ -329,17 +330,16 @@ void BlockDays::findFlows (State& state, int day, int minuteCount) const
 }
 
 // The money that has flowed into and out of an index or a sector by the end of each minute.
-std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) const
+std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int count) const
 {
-    auto& state = states[block];
+    auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
-    beginDay (state, block, day);
+    beginDay (state, indexOrSector, day);
     findFlows (state, day, count);
     return { state.flows.begin(), state.flows.begin() + count };
 }
 
-static Flows flowsInYuan (const Flows& flows, const Scale& scale) { return inWholeYuan (flows, scale, std::reduce (flows.begin(), flows.end())); }
-static Flows flowsInYuan (const ShareSnapshot& today, const Scale& scale) { return inWholeYuan (today.flows, scale, today.amount); }
+static Flows flowsInYuan (const Flows& flows, const Units& units) { return flowsInYuan (flows, units, std::reduce (flows.begin(), flows.end())); }
 
 // Adds the money that has flowed into and out of a company by the end of each minute.
 void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const
@@ -351,8 +351,8 @@ void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& compan
         return addFlowsByMinute (minutes, company, day, firstMinute);
 
     const Progress end { .minute = firstMinute + static_cast<int> (minutes.size()) };
-    const auto flowsAtEnd = shareDays.snapshot (share, day, end, ShareDays::flows).flows;
-    addToEach (minutes, flowsInYuan (flowsAtEnd, company.scale));
+    const auto flowsAtEnd = shareDays.snapshot (share, day, end, ShareDays::withFlows).flows;
+    addToEach (minutes, flowsInYuan (flowsAtEnd, company.units));
 }
 
 // Follows the money flows of a company from the opening on, and adds their total at the end of each minute from `firstMinute` on.
@@ -366,7 +366,7 @@ void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember&
     {
         flows.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));
         if (minute >= firstMinute)
-            totals[static_cast<size_t> (minute - firstMinute)] += flowsInYuan (flows.soFar(), company.scale);
+            totals[static_cast<size_t> (minute - firstMinute)] += flowsInYuan (flows.soFar(), company.units);
     }
 }
 
@@ -421,7 +421,7 @@ BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
     if (state.simulatedMinute != now.minute)
         state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
     state.simulatedMinute = now.minute;
-    const auto priceCountSoFar = static_cast<size_t> (now.slots);
+    const auto priceCountSoFar = static_cast<size_t> (now.threeSecondSlots);
     const auto valuesSoFar = std::span (state.simulatedSums.values.front()).first (priceCountSoFar);
     const auto relativePricesSoFar = std::span (state.simulatedSums.relativePricesEveryThreeSeconds).first (priceCountSoFar);
     auto points = state.pointsInMinute (valuesSoFar);
@@ -430,11 +430,11 @@ BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 }
 
 // The minutes of an index or a sector on the present day, up to now.
-std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress now) const
+std::vector<BlockMinute> BlockDays::minutes (int indexOrSector, int day, Progress now) const
 {
-    auto& state = states[block];
+    auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
-    beginDay (state, block, day);
+    beginDay (state, indexOrSector, day);
     auto minutes = firstMinutes (state, day, now.minute);
     if (isMinuteRunning (now))
         minutes.push_back (runningMinute (state, day, now));
@@ -452,14 +452,14 @@ static void completePrices (ShareSnapshot& today, const DayFacts& share)
         setAllPrices (today, today.last);
 }
 
-static double usualVolumePerMinute (const DayFacts& facts) { return facts.lots5Days * facts.bar.scale.sharesPerLot / 5 / minutesAfterAuction; }
+static double usualVolumePerMinute (const DayFacts& facts) { return facts.lots5Days * facts.bar.units.sharesPerLot / 5 / minutesAfterAuction; }
 
 // Adds what is known of a company, and what was traded of its shares on the days before.
 static void addSizeProfitAndFormerTrade (BlockSnapshot& sum, const DayFacts& facts, int price)
 {
     sum.circulatingShares += facts.circulatingShares;
     sum.totalShares += facts.totalShares;
-    sum.totalValue += facts.totalShares * facts.bar.scale.price (price);
+    sum.totalValue += facts.totalShares * facts.bar.units.priceToYuan (price);
     sum.profit += facts.profit;
     sum.equity += facts.equity;
     sum.usualVolumePerMinute += usualVolumePerMinute (facts);
@@ -485,7 +485,7 @@ static void findRange (BlockSnapshot& snapshot, const std::vector<BlockMinute>& 
     snapshot.average = volume > 0 ? std::clamp<double> (pointsTimesVolume / volume, snapshot.low, snapshot.high) : snapshot.last;
 }
 
-static int pointsOf (const DayBar& bar, int priceInSteps) { return inHundredths (bar.scale.price (priceInSteps)); }
+static int pointsOf (const DayBar& bar, int priceInSteps) { return inHundredths (bar.units.priceToYuan (priceInSteps)); }
 
 // Takes the points of an index, and what was traded of it, from the bar of a day that is over.
 static void takeDay (BlockSnapshot& snapshot, const DayBar& bar)
@@ -497,8 +497,8 @@ static void takeDay (BlockSnapshot& snapshot, const DayBar& bar)
     snapshot.last = pointsOf (bar, bar.close);
     snapshot.minuteAgo = snapshot.threeMinutesAgo = snapshot.fiveMinutesAgo = snapshot.last;
     snapshot.average = (snapshot.open + snapshot.high + snapshot.low + snapshot.last) / 4.0;
-    snapshot.volume = bar.scale.shares (bar.lots);
-    snapshot.amount = bar.scale.wholeYuan (bar.amount);
+    snapshot.volume = bar.units.lotsToShares (bar.lots);
+    snapshot.amount = bar.units.amountToWholeYuan (bar.amount);
 }
 
 // The points with which an index closed some days before the last one of `bars`; 0: that is longer ago than its first bar.
@@ -573,33 +573,33 @@ static void addChange (MemberSums& sums, int number, int price, int previousClos
 }
 
 // Adds what has been traded of a share today: numbers of shares, and amounts in yuan.
-static void addTrades (BlockSnapshot& sum, const Share& share, const Scale& scale, const ShareSnapshot& today)
+static void addTrades (BlockSnapshot& sum, const Share& share, const Units& units, const ShareSnapshot& today)
 {
-    sum.volume += scale.shares (today.lots);
-    sum.amount += scale.wholeYuan (today.amount);
-    sum.lastVolume += scale.shares (today.lastLots);
-    sum.bought += scale.shares (today.bought);
+    sum.volume += units.lotsToShares (today.lots);
+    sum.amount += units.amountToWholeYuan (today.amount);
+    sum.lastVolume += units.lotsToShares (today.lastLots);
+    sum.bought += units.lotsToShares (today.bought);
     if (hasFlows (share))
-        sum.flows += flowsInYuan (today, scale);
+        sum.flows += flowsInYuan (today, units);
 }
 
 // When the latest three seconds of trade ended.
 static int64_t endOfLatestSlot (int day, Progress now)
 {
     const auto midnight = midnightOf (day);
-    return isMinuteRunning (now) ? slotTime (midnight, now.minute, now.slots) : slotTime (midnight, now.minute - 1, slotsPerMinute);
+    return isMinuteRunning (now) ? slotTime (midnight, now.minute, now.threeSecondSlots) : slotTime (midnight, now.minute - 1, slotsPerMinute);
 }
 
 // Adds up what all members of an index or a sector have done by one moment of a day, and finds its points.
-BlockSnapshot BlockDays::sumUpMembers (int block, int day, Progress now, unsigned wantedFigures) const
+BlockSnapshot BlockDays::sumUpMembers (int indexOrSector, int day, Progress now, unsigned wantedFigures) const
 {
     MemberSums sums;
-    for (const int number : directory.memberShares (block))
+    for (const int number : directory.memberShares (indexOrSector))
         addShare (sums, shareOf (number), day, now, wantedFigures);
     if (sums.snapshot.opened)
         sums.snapshot.lastTime = endOfLatestSlot (day, now);
     sums.snapshot.circulatingValue = inYuan (sums.valueNow);
-    setPoints (sums, block);
+    setPoints (sums, indexOrSector);
     return sums.snapshot;
 }
 
@@ -616,29 +616,29 @@ void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progres
     if (! today.opened)
         return;
     sums.snapshot.opened = true;
-    addTrades (sums.snapshot, share, company.bar.scale, today);
+    addTrades (sums.snapshot, share, company.bar.units, today);
     addChange (sums, share.number, today.last, company.bar.previousClose);
 }
 
 // Prepares an index or a sector for a day. If it has many members, several threads simulate their trade, which is kept for later calls.
-void BlockDays::prepareDay (int block, int day, Progress now, unsigned wantedFigures) const
+void BlockDays::prepareDay (int indexOrSector, int day, Progress now, unsigned wantedFigures) const
 {
-    auto& state = states[block];
-    const auto& members = directory.memberShares (block);
+    auto& state = states[indexOrSector];
+    const auto& members = directory.memberShares (indexOrSector);
     constexpr size_t worthSeveralThreads = 500;
     const int latestPreparedDay = state.preparedDay.exchange (day);
     if (day != latestPreparedDay && members.size() > worthSeveralThreads)
         parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, wantedFigures); });
     std::lock_guard lock (state.mutex);
-    beginDay (state, block, day);
+    beginDay (state, indexOrSector, day);
 }
 
 static bool includes (unsigned figures, unsigned wanted) { return (figures & wanted) == wanted; }
 
 // The latest snapshot of an index or a sector, if it shows all that is asked for; otherwise null.
-std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const
+std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const
 {
-    auto& state = states[block];
+    auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
     const auto& latest = state.latest;
     if (! isUpToDate (state, day) || latest.time != now)
@@ -649,10 +649,10 @@ std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day
 }
 
 // Sets the points of an index or a sector, which follow from what its members are worth together.
-void BlockDays::setPoints (MemberSums& members, int block) const
+void BlockDays::setPoints (MemberSums& members, int indexOrSector) const
 {
     auto& snapshot = members.snapshot;
-    auto& state = states[block];
+    auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
     snapshot.previousClose = state.previousClose;
     snapshot.close3Days = state.close3Days;
@@ -669,24 +669,24 @@ void BlockDays::setPoints (MemberSums& members, int block) const
 static std::vector<DayBar> barsUntil (int day, const std::vector<FixedBar>& file) { return barsOfFile (file, limitPercentOfIndices, 0, day); }
 
 // Adds up what the members of an index or a sector do at one moment of a day. If a file has bars of the index itself, its points come from there.
-BlockSnapshot BlockDays::makeSnapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const
+BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const
 {
-    prepareDay (block, day, now, wantedFigures);
-    auto snapshot = sumUpMembers (block, day, now, wantedFigures);
+    prepareDay (indexOrSector, day, now, wantedFigures);
+    auto snapshot = sumUpMembers (indexOrSector, day, now, wantedFigures);
     if (withRange && snapshot.opened)
-        findRange (snapshot, minutes (block, day, now));
-    if (const auto* file = fixedBarsOf (block))
+        findRange (snapshot, minutes (indexOrSector, day, now));
+    if (const auto* file = fixedBarsOf (indexOrSector))
         takeLatestDay (snapshot, barsUntil (day, *file));
     return snapshot;
 }
 
 // What an index or a sector does at one moment of a day. The latest answer is kept for others who ask.
-std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const
+std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const
 {
-    if (auto kept = keptSnapshot (block, day, now, wantedFigures, withRange))
+    if (auto kept = keptSnapshot (indexOrSector, day, now, wantedFigures, withRange))
         return kept;
-    const auto snapshot = std::make_shared<const BlockSnapshot> (makeSnapshot (block, day, now, wantedFigures, withRange));
-    auto& state = states[block];
+    const auto snapshot = std::make_shared<const BlockSnapshot> (makeSnapshot (indexOrSector, day, now, wantedFigures, withRange));
+    auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
     state.latest = { .snapshot = snapshot, .time = now, .figures = wantedFigures, .hasRange = withRange };
     return snapshot;

@@ -67,18 +67,18 @@ public:
     ~BlockDays();
 
     // `withRange` also fills what needs a look at every minute: the highest, lowest and average value.
-    std::shared_ptr<const BlockSnapshot> snapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const;
+    std::shared_ptr<const BlockSnapshot> snapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const;
 
-    std::vector<BlockMinute> minutes (int block, int day, Progress now) const;              // of the present day; the last one may still run
-    std::vector<int64_t> amounts (int block, int day, Progress now) const;                  // traded in each minute of any day
-    std::vector<Flows> flowsByMinute (int block, int day, int count) const;                      // up to the end of each minute
-    bool isFromFile (int stockIndex) const { return fixedBarsOf (stockIndex) != nullptr; }       // all its days are: it has no minutes
-    const std::vector<FixedBar>* fixedBarsOf (int stockIndex) const;                             // bars that replace a block's own; null: none
-    std::shared_ptr<const DayByMinute> fullDay (int block, int day, int presentDay) const;       // null for all but the day before the present one
+    std::vector<BlockMinute> minutes (int indexOrSector, int day, Progress now) const;      // of the present day; the last one may still run
+    std::vector<int64_t> amounts (int indexOrSector, int day, Progress now) const;          // traded in each minute of any day
+    std::vector<Flows> flowsByMinute (int indexOrSector, int day, int count) const;              // up to the end of each minute
+    bool isFromFile (int indexOrSector) const { return fixedBarsOf (indexOrSector) != nullptr; } // all its days are: it has no minutes
+    const std::vector<FixedBar>* fixedBarsOf (int indexOrSector) const;                          // bars that replace a block's own; null: none
+    std::shared_ptr<const DayByMinute> fullDay (int indexOrSector, int day, int presentDay) const;   // null for all but the day before the present
 
     // From `first` to yesterday, or from a file to the present day. Outside `daysWithRange`, highest and lowest points may be random.
-    std::vector<BlockDay> days (int stockIndex, int first, int presentDay, DaySpan daysWithRange) const;
-    std::vector<double> changes (int stockIndex, int first, int last) const;    // of whole days; 0.01 is one percent
+    std::vector<BlockDay> days (int indexOrSector, int first, int presentDay, DaySpan daysWithRange) const;
+    std::vector<double> changes (int indexOrSector, int first, int last) const; // of whole days; 0.01 is one percent
 
 private:
     const Share& shareOf (int number) const { return directory.shares()[static_cast<size_t> (number)]; }
@@ -86,10 +86,10 @@ private:
     struct FormerDay;
     std::shared_ptr<const FormerDay> formerDay (int day) const;
     bool   isUpToDate (const State& state, int day) const;
-    void   beginDay (State& state, int block, int day) const;
-    void   findMembers (State& state, int block) const;
-    FormerValues findFormerValues (int block, int day) const;
-    void   preparePoints (State& state, int block, int day) const;
+    void   beginDay (State& state, int indexOrSector, int day) const;
+    void   findMembers (State& state, int indexOrSector) const;
+    FormerValues findFormerValues (int indexOrSector, int day) const;
+    void   preparePoints (State& state, int indexOrSector, int day) const;
     const PathView& minutesOf (const Share& share, int day, int first, int last) const;
     void   addMember (MinuteSums& sums, const BlockMember& company, int day) const;
     MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& emptyMinutes) const;
@@ -99,28 +99,28 @@ private:
     void   findFlows (State& state, int day, int minuteCount) const;
     void   addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const;
     void   addFlowsByMinute (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const;
-    void   prepareDay (int block, int day, Progress now, unsigned wantedFigures) const;
-    std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const;
-    void   setPoints (MemberSums& members, int block) const;
-    BlockSnapshot makeSnapshot (int block, int day, Progress now, unsigned wantedFigures, bool withRange) const;
+    void   prepareDay (int indexOrSector, int day, Progress now, unsigned wantedFigures) const;
+    std::shared_ptr<const BlockSnapshot> keptSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const;
+    void   setPoints (MemberSums& members, int indexOrSector) const;
+    BlockSnapshot makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const;
     void   addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned wantedFigures) const;
-    BlockSnapshot sumUpMembers (int block, int day, Progress now, unsigned wantedFigures) const;
-    std::vector<BlockDay> makeDays (int stockIndex, int first, int last, int presentDay, DailyModel::Content = DailyModel::Content::wholeBars) const;
-    void   makeUpRanges (std::vector<BlockDay>& days, int stockIndex) const;
-    DailySums sumUpDays (int stockIndex, int first, int last, int presentDay, DailyModel::Content content) const;
-    std::vector<CompanyDay> followCompanies (int stockIndex, int day, int presentDay) const;
-    void   findExactRange (DayBar& bar, int stockIndex, int presentDay) const;
+    BlockSnapshot sumUpMembers (int indexOrSector, int day, Progress now, unsigned wantedFigures) const;
+    std::vector<BlockDay> makeDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content = {}) const;     // whole bars
+    void   makeUpRanges (std::vector<BlockDay>& days, int indexOrSector) const;
+    DailySums sumUpDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const;
+    std::vector<CompanyDay> followCompanies (int indexOrSector, int day, int presentDay) const;
+    void   findExactRange (DayBar& bar, int indexOrSector, int presentDay) const;
     void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const;
-    void   estimateRanges (std::span<BlockDay> days, int stockIndex, size_t companyCount, int presentDay) const;
-    std::vector<int> largestCompanies (int stockIndex, size_t count) const;
-    void   completeDays (std::span<BlockDay> days, int stockIndex, int presentDay) const;
-    void   makeHistory (State& state, int stockIndex, int first, int presentDay) const;
-    void   extendHistory (State& state, int stockIndex, int first, int presentDay) const;
-    std::vector<BlockDay> historyFrom (State& state, int stockIndex, int first, int presentDay) const;
-    std::vector<BlockDay> historyWithRanges (State& state, int stockIndex, int first, int presentDay, DaySpan daysWithRange) const;
-    double startingPoints (int stockIndex) const;                               // around the beginning of 2024
-    double usualValueOf (int block) const;
-    double pointsPerValue (int block, double paid) const;                       // paid: the members' dividends since 2024 began, by weight
+    void   estimateRanges (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const;
+    std::vector<int> largestCompanies (int indexOrSector, size_t count) const;
+    void   completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const;
+    void   makeHistory (State& state, int indexOrSector, int first, int presentDay) const;
+    void   extendHistory (State& state, int indexOrSector, int first, int presentDay) const;
+    std::vector<BlockDay> historyFrom (State& state, int indexOrSector, int first, int presentDay) const;
+    std::vector<BlockDay> historyWithRanges (State& state, int indexOrSector, int first, int presentDay, DaySpan daysWithRange) const;
+    double startingPoints (int indexOrSector) const;                            // around the beginning of 2024
+    double usualValueOf (int indexOrSector) const;
+    double pointsPerValue (int indexOrSector, double paid) const;               // paid: the members' dividends since 2024 began, by weight
 
     const Directory& directory;
     const DailyModel& model;

@@ -17,7 +17,7 @@ int numRecentDays (size_t companyCount) { return std::max (20, numExactDays (com
 constexpr size_t companiesPerGroup = 700; // that one thread adds up; the same on all computers, so that sums are rounded in the same way
 constexpr int firstMinuteAfterAuction = 1;               // the opening auction has only one price
 constexpr int earliestDay = 1;            // of any history
-constexpr uint64_t highsAndLows = 0x41;   // the subject of random numbers
+constexpr uint64_t forHighsAndLows = 0x41;    // the subject of random numbers
 
 struct KnownIndex { std::string_view code; double pointsIn2024; };       // at the beginning of the year
 constexpr KnownIndex knownIndices[] = {
@@ -28,10 +28,10 @@ constexpr KnownIndex knownIndices[] = {
 };
 } // namespace
 
-// The points of a stock index or a sector at the beginning of 2024, from which its other days follow. Only the best-known are near the real ones.
-double BlockDays::startingPoints (int stockIndex) const
+// Makes up the points of an index or a sector at the beginning of 2024. Only those of the best-known indices are near the real ones.
+double BlockDays::startingPoints (int indexOrSector) const
 {
-    const auto& code = directory.block (stockIndex).code;
+    const auto& code = directory.block (indexOrSector).code;
     for (const auto& index : knownIndices)
         if (index.code == code)
             return index.pointsIn2024;
@@ -41,7 +41,7 @@ double BlockDays::startingPoints (int stockIndex) const
 
 static bool areFlowsKnown (int day, int presentDay) { return day > presentDay - flowDays; }
 
-// What the companies of a stock index were worth on a day, and what was traded of their shares.
+// What the companies of an index or a sector were worth on a day, and what was traded of their shares.
 struct DaySum
 {
     double  valueAtOpen = 0, valueAtClose = 0;           // in yuan
@@ -54,17 +54,17 @@ struct DaySum
     void addValue (const DayBar& bar, double shareCount)
     {
         const int firstPrice = bar.traded ? bar.open : bar.previousClose;
-        valueAtOpen += shareCount * bar.scale.price (firstPrice);
-        valueAtClose += shareCount * bar.scale.price (bar.lastPrice());
+        valueAtOpen += shareCount * bar.units.priceToYuan (firstPrice);
+        valueAtClose += shareCount * bar.units.priceToYuan (bar.lastPrice());
     }
 
     // Adds what was traded of a company's shares on the day.
     void addTrade (const DailyModel& model, const Share& share, const DayBar& bar, int presentDay)
     {
-        volume += bar.scale.shares (bar.lots);
-        amount += bar.scale.wholeYuan (bar.amount);
+        volume += bar.units.lotsToShares (bar.lots);
+        amount += bar.units.amountToWholeYuan (bar.amount);
         if (! share.isBShare() && areFlowsKnown (bar.day, presentDay))
-            flows += inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
+            flows += flowsInYuan (model.flowsOf (share, bar), bar);
     }
 
     void operator+= (const DaySum& other)
@@ -108,7 +108,7 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
         if (nextBar != bars.end() && nextBar->day == day)
             days.push_back (*nextBar++);
         else
-            days.push_back ({ .day = day, .traded = false, .scale = firstBar.scale, .previousClose = price });
+            days.push_back ({ .day = day, .traded = false, .units = firstBar.units, .previousClose = price });
         price = days.back().lastPrice();
     }
     return days;
@@ -157,11 +157,11 @@ static void addCompany (DailySums& sums, const DailyModel& model, const Share& s
         sums.on (dividend.day).dividends += dividendWeight * dividend.yield;
 }
 
-// Adds up what the companies of a stock index were worth on each day and what was traded of their shares, and averages their dividends.
-DailySums BlockDays::sumUpDays (int stockIndex, int first, int last, int presentDay, DailyModel::Content content) const
+// Adds up what the companies of an index or a sector were worth on each day and what was traded of their shares, and averages their dividends.
+DailySums BlockDays::sumUpDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const
 {
-    const double valueOfAll = usualValueOf (stockIndex);
-    const auto& companies = directory.memberShares (stockIndex);
+    const double valueOfAll = usualValueOf (indexOrSector);
+    const auto& companies = directory.memberShares (indexOrSector);
     const size_t groupCount = companies.size() / companiesPerGroup + 1;
     DailySums total (first, last);
     std::vector sumsOfGroups (groupCount, total);
@@ -178,18 +178,18 @@ DailySums BlockDays::sumUpDays (int stockIndex, int first, int last, int present
     return total;
 }
 
-// Multiplies the points of a stock index, which are counted in hundredths.
+// Multiplies the points of an index or a sector, which are counted in hundredths.
 static int multiplied (int points, double factor) { return inHundredths (points * factor / 100); }
 
-// Makes up how high and how low a stock index went on each day: a little beyond its open and close.
-void BlockDays::makeUpRanges (std::vector<BlockDay>& days, int stockIndex) const
+// Makes up how high and how low an index or a sector went on each day: a little beyond its open and close.
+void BlockDays::makeUpRanges (std::vector<BlockDay>& days, int indexOrSector) const
 {
-    const auto seed = model.seedFor (hashText (directory.block (stockIndex).code));
-    const double usualDistance = directory.memberShares (stockIndex).size() > 40 ? 0.006 : 0.010;
+    const auto seed = model.seedFor (hashText (directory.block (indexOrSector).code));
+    const double usualDistance = directory.memberShares (indexOrSector).size() > 40 ? 0.006 : 0.010;
     for (auto& day : days)
     {
         auto& bar = day.bar;
-        Random random (randomBits (seed, highsAndLows, static_cast<uint64_t> (bar.day)));
+        Random random (randomBits (seed, forHighsAndLows, static_cast<uint64_t> (bar.day)));
         const double largestDistance = usualDistance * (0.3 + random.fraction());
         const double above = largestDistance * random.fraction();
         const double below = largestDistance * random.fraction();
@@ -209,7 +209,7 @@ static void setPointsPerYuanAfterDividends (DailySums& sums, double startingPoin
     }
 }
 
-// Makes a day of a stock index from what its companies were worth, and what was traded of their shares.
+// Makes a day of an index or a sector from what its companies were worth, and what was traded of their shares.
 static BlockDay makeDay (int day, const DaySum& sum, int presentDay)
 {
     const int open = inHundredths (sum.valueAtOpen * sum.pointsPerYuan), close = inHundredths (sum.valueAtClose * sum.pointsPerYuan);
@@ -228,37 +228,37 @@ static void setPreviousCloses (std::vector<BlockDay>& days)
     }
 }
 
-// Makes the daily bars of a stock index from what its companies were worth.
-std::vector<BlockDay> BlockDays::makeDays (int stockIndex, int first, int last, int presentDay, DailyModel::Content content) const
+// Makes the daily bars of an index or a sector from what its companies were worth.
+std::vector<BlockDay> BlockDays::makeDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const
 {
-    auto sums = sumUpDays (stockIndex, first, last, presentDay, content);
-    const double startingPointsPerYuan = startingPoints (stockIndex) / usualValueOf (stockIndex);
+    auto sums = sumUpDays (indexOrSector, first, last, presentDay, content);
+    const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
     setPointsPerYuanAfterDividends (sums, startingPointsPerYuan);
     std::vector<BlockDay> days;
     for (int day = first; day <= last; ++day)
         days.push_back (makeDay (day, sums.on (day), presentDay));
     setPreviousCloses (days);
-    makeUpRanges (days, stockIndex);
+    makeUpRanges (days, indexOrSector);
     return days;
 }
 
 // How the shares of a company were traded on a day. Prices are counted in the smallest steps that the exchange allows.
 struct CompanyDay
 {
-    std::shared_ptr<const DayPath> path;  // null: they weren't traded
+    std::shared_ptr<const DayPath> minutes;     // null: they weren't traded
     int64_t valueOfPriceStep = 0;         // by so much all of them are worth more if the price rises by a step
     int     previousClose = 0;
     double  dividends = 0;                // paid since 2024 began, as a part of the value of all companies
 
     int64_t valueAt (int price) const { return valueOfPriceStep * price; }
-    bool tradedIn (int minute) const { return path != nullptr && (*path)[minute].lots > 0; }
-    int  priceAfter (int minute) const { return path != nullptr ? (*path)[minute].last : previousClose; }
+    bool tradedIn (int minute) const { return minutes != nullptr && (*minutes)[minute].lots > 0; }
+    int  priceAfter (int minute) const { return minutes != nullptr ? (*minutes)[minute].last : previousClose; }
 
     // The latest price after each three seconds of a minute.
     SlotPrices pricesIn (int minute) const
     {
         if (tradedIn (minute))
-            return pricesInMinute (path->view(), minute, priceAfter (minute - 1));
+            return pricesInMinute (minutes->view(), minute, priceAfter (minute - 1));
         SlotPrices prices;
         prices.fill (priceAfter (minute - 1));
         return prices;
@@ -291,7 +291,7 @@ void addValuesOf (std::vector<MinuteValue>& values, const CompanyDay& company)
     {
         Minute prices { .last = price, .high = price, .low = price };
         if (company.tradedIn (minute))
-            prices = (*company.path)[minute];
+            prices = (*company.minutes)[minute];
         auto& value = values[static_cast<size_t> (minute)];
         value.atEnd += company.valueAt (prices.last);
         value.lowestPossible += company.valueAt (std::min (price, prices.low));
@@ -340,21 +340,21 @@ ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 }
 } // namespace
 
-// Finds how a company's shares were traded on a day, and the weight of its dividends up to then in a stock index.
+// Finds how a company's shares were traded on a day, and the weight of its dividends up to then in an index or a sector.
 static CompanyDay followCompany (const DailyModel& model, const ShareDays& shareDays, const Share& share, double weight, int day, int presentDay)
 {
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
     const auto change = model.capitalChange (share, day);
     const double shareCount = std::floor (share.circulatingShares * change.shareFactor);
-    return { .path = shareDays.path (share, bar), .valueOfPriceStep = valuePerPriceStep (shareCount, bar.scale),
+    return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valuePerPriceStep (shareCount, bar.units),
              .previousClose = bar.previousClose, .dividends = weight * change.dividends };
 }
 
-// Finds how the shares of each company in a stock index were traded on a day.
-std::vector<CompanyDay> BlockDays::followCompanies (int stockIndex, int day, int presentDay) const
+// Finds how the shares of each company in an index or a sector were traded on a day.
+std::vector<CompanyDay> BlockDays::followCompanies (int indexOrSector, int day, int presentDay) const
 {
-    const auto& numbers = directory.memberShares (stockIndex);
-    const double valueOfAll = usualValueOf (stockIndex);
+    const auto& numbers = directory.memberShares (indexOrSector);
+    const double valueOfAll = usualValueOf (indexOrSector);
     std::vector<CompanyDay> companies (numbers.size());
     parallelFor (numbers.size(), [&] (size_t i)
     {
@@ -366,24 +366,24 @@ std::vector<CompanyDay> BlockDays::followCompanies (int stockIndex, int day, int
 
 static int rounded (double points) { return static_cast<int> (points + 0.5); }
 
-// Finds exactly how high and how low a stock index went on a day. Dividends that its companies have paid don't lower it.
-void BlockDays::findExactRange (DayBar& bar, int stockIndex, int presentDay) const
+// Finds exactly how high and how low an index or a sector went on a day. Dividends that its companies have paid don't lower it.
+void BlockDays::findExactRange (DayBar& bar, int indexOrSector, int presentDay) const
 {
-    const auto companies = followCompanies (stockIndex, bar.day, presentDay);
+    const auto companies = followCompanies (indexOrSector, bar.day, presentDay);
     const auto values = findValueRange (companies);
     double dividends = 0;
     for (const auto& company : companies)
         dividends += company.dividends;
-    const double pointsForValue = pointsPerValue (stockIndex, dividends);
+    const double pointsForValue = pointsPerValue (indexOrSector, dividends);
     const int highest = rounded (static_cast<double> (values.highest) * pointsForValue);
     const int lowest = rounded (static_cast<double> (values.lowest) * pointsForValue);
     bar.high = std::max ({ highest, bar.open, bar.close });
     bar.low = std::min ({ lowest, bar.open, bar.close });
 }
 
-std::vector<int> BlockDays::largestCompanies (int stockIndex, size_t count) const
+std::vector<int> BlockDays::largestCompanies (int indexOrSector, size_t count) const
 {
-    auto companies = directory.memberShares (stockIndex);
+    auto companies = directory.memberShares (indexOrSector);
     if (companies.size() <= count)
         return companies;
     const auto largestFirst = [&] (int number) { return std::pair (-shareOf (number).usualValue(), number); };
@@ -392,7 +392,7 @@ std::vector<int> BlockDays::largestCompanies (int stockIndex, size_t count) cons
     return companies;
 }
 
-// Estimates the points of a stock index in each minute: they follow the value of its largest companies, but begin at `open` and end at `close`.
+// Estimates the points of an index or a sector in each minute: they go from `open` to `close`, and follow the value of its largest companies.
 static MinuteValues estimatePoints (const MinuteValues& values, double open, double close)
 {
     const double pointsPerYuan = close / values.back();
@@ -407,7 +407,7 @@ static MinuteValues estimatePoints (const MinuteValues& values, double open, dou
     return points;
 }
 
-// Estimates how high and how low a stock index went on a day, from what its largest companies were worth in each minute.
+// Estimates how high and how low an index or a sector went on a day, from what its largest companies were worth in each minute.
 static void estimateRange (DayBar& bar, const MinuteValues& values)
 {
     if (! bar.traded || values.back() <= 0)
@@ -425,7 +425,7 @@ static void addValuesOfDay (const ShareDays& shareDays, const Share& share, doub
         shareDays.findPrices (share, bar, pricesInSteps);
     else
         pricesInSteps.fill (bar.previousClose);
-    const double priceStep = bar.scale.price (1);
+    const double priceStep = bar.units.priceToYuan (1);
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
         values[m] += shareCount * priceStep * pricesInSteps[m];
 }
@@ -451,13 +451,13 @@ void BlockDays::addValuesByMinute (const Share& share, int firstDay, int present
 
 static std::span<BlockDay> fromFirstIncomplete (std::span<BlockDay> d) { return { std::ranges::find (d, false, &BlockDay::isComplete), d.end() }; }
 
-// Estimates how high and how low a stock index went on some days, from what its largest companies were worth in each minute.
-void BlockDays::estimateRanges (std::span<BlockDay> days, int stockIndex, size_t companyCount, int presentDay) const
+// Estimates how high and how low an index or a sector went on some days, from what its largest companies were worth in each minute.
+void BlockDays::estimateRanges (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const
 {
     const auto daysToEstimate = fromFirstIncomplete (days);
     if (daysToEstimate.empty())
         return;
-    const auto companies = largestCompanies (stockIndex, companyCount);
+    const auto companies = largestCompanies (indexOrSector, companyCount);
     const int firstDay = daysToEstimate.front().bar.day;
     const auto add = [&] (std::vector<MinuteValues>& sums, int company) { addValuesByMinute (shareOf (company), firstDay, presentDay, sums); };
     const std::vector<MinuteValues> emptyDays (daysToEstimate.size());
@@ -474,73 +474,73 @@ static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> 
     return { begin, std::ranges::lower_bound (begin, days.end(), end, {}, numberOf) };
 }
 
-// Finds how high and how low a stock index went on some days: the newer a day is, the more exactly.
-void BlockDays::completeDays (std::span<BlockDay> days, int stockIndex, int presentDay) const
+// Finds how high and how low an index or a sector went on some days: the newer a day is, the more exactly.
+void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const
 {
-    const size_t companyCount = directory.memberShares (stockIndex).size();
+    const size_t companyCount = directory.memberShares (indexOrSector).size();
     const int firstExactDay = presentDay - numExactDays (companyCount);
     const int firstRecentDay = presentDay - numRecentDays (companyCount);
-    estimateRanges (daysBetween (presentDay - numOlderDays, firstRecentDay, days), stockIndex, numLargestCompanies, presentDay);
-    estimateRanges (daysBetween (firstRecentDay, firstExactDay, days), stockIndex, companyCount, presentDay);
+    estimateRanges (daysBetween (presentDay - numOlderDays, firstRecentDay, days), indexOrSector, numLargestCompanies, presentDay);
+    estimateRanges (daysBetween (firstRecentDay, firstExactDay, days), indexOrSector, companyCount, presentDay);
     for (auto& day : daysBetween (firstExactDay, presentDay, days))
         if (day.bar.traded && ! day.isComplete)
-            findExactRange (day.bar, stockIndex, presentDay);
+            findExactRange (day.bar, indexOrSector, presentDay);
     for (auto& day : days)
         day.isComplete = true;
 }
 
-const std::vector<FixedBar>* BlockDays::fixedBarsOf (int stockIndex) const
+const std::vector<FixedBar>* BlockDays::fixedBarsOf (int indexOrSector) const
 {
-    return model.fixedHistory().empty() ? nullptr : model.fixedHistory().fixedBarsOf (directory.block (stockIndex).code);
+    return model.fixedHistory().empty() ? nullptr : model.fixedHistory().fixedBarsOf (directory.block (indexOrSector).code);
 }
 
-// Makes the history of a stock index from `first` to yesterday.
-void BlockDays::makeHistory (State& state, int stockIndex, int first, int presentDay) const
+// Makes the history of an index or a sector from `first` to yesterday.
+void BlockDays::makeHistory (State& state, int indexOrSector, int first, int presentDay) const
 {
-    state.history = makeDays (stockIndex, first, presentDay - 1, presentDay);
+    state.history = makeDays (indexOrSector, first, presentDay - 1, presentDay);
     state.historyVersion = { presentDay, shareDays.manualTradeCount() };
 }
 
-// Adds earlier days to the history of a stock index: those from `first` on, but at least 20.
-void BlockDays::extendHistory (State& state, int stockIndex, int first, int presentDay) const
+// Adds earlier days to the history of an index or a sector: those from `first` on, but at least 20.
+void BlockDays::extendHistory (State& state, int indexOrSector, int first, int presentDay) const
 {
     const int oldestDay = state.history.front().bar.day;
     const int twentyDaysEarlier = std::max (earliestDay, oldestDay - 20);
-    const auto newDays = makeDays (stockIndex, std::min (first, twentyDaysEarlier), oldestDay - 1, presentDay);
+    const auto newDays = makeDays (indexOrSector, std::min (first, twentyDaysEarlier), oldestDay - 1, presentDay);
     state.history.insert (state.history.begin(), newDays.begin(), newDays.end());
     setPreviousCloses (state.history);
 }
 
-// The daily bars of a stock index from `first` to yesterday. They are made again on the next day, and after a user's trade.
-std::vector<BlockDay> BlockDays::historyFrom (State& state, int stockIndex, int first, int presentDay) const
+// The daily bars of an index or a sector from `first` to yesterday. They are made again on the next day, and after a user's trade.
+std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, int first, int presentDay) const
 {
     std::lock_guard lock (state.historyMutex);
     const int dayOfPreviousClose = std::max (earliestDay, first - 1);
     if (! state.hasHistory ({ presentDay, shareDays.manualTradeCount() }))
-        makeHistory (state, stockIndex, dayOfPreviousClose, presentDay);
+        makeHistory (state, indexOrSector, dayOfPreviousClose, presentDay);
     else if (state.history.front().bar.day > dayOfPreviousClose)
-        extendHistory (state, stockIndex, dayOfPreviousClose, presentDay);
+        extendHistory (state, indexOrSector, dayOfPreviousClose, presentDay);
     const auto daysUntilYesterday = daysBetween (first, presentDay, state.history);
     return { daysUntilYesterday.begin(), daysUntilYesterday.end() };
 }
 
 // The same, with the highest and lowest points of `daysWithRange`. They are kept, unless a user's trade has changed prices in the meantime.
-std::vector<BlockDay> BlockDays::historyWithRanges (State& state, int stockIndex, int first, int presentDay, DaySpan daysWithRange) const
+std::vector<BlockDay> BlockDays::historyWithRanges (State& state, int indexOrSector, int first, int presentDay, DaySpan daysWithRange) const
 {
     std::lock_guard rangesLock (state.rangesMutex);
     const State::HistoryVersion version { presentDay, shareDays.manualTradeCount() };
-    auto days = historyFrom (state, stockIndex, first, presentDay);
-    completeDays (daysBetween (daysWithRange.first, daysWithRange.end(), days), stockIndex, presentDay);
+    auto days = historyFrom (state, indexOrSector, first, presentDay);
+    completeDays (daysBetween (daysWithRange.first, daysWithRange.end(), days), indexOrSector, presentDay);
     std::lock_guard historyLock (state.historyMutex);
     if (state.hasHistory (version) && state.history.size() >= days.size())
         std::ranges::copy_backward (days, state.history.end());
     return days;
 }
 
-// The daily bars of a stock index from `first` on. Highest and lowest points are found for `daysWithRange` only, as this takes long.
-std::vector<BlockDay> BlockDays::days (int stockIndex, int first, int presentDay, DaySpan daysWithRange) const
+// The daily bars of an index or a sector from `first` on. Highest and lowest points are found for `daysWithRange` only, as this takes long.
+std::vector<BlockDay> BlockDays::days (int indexOrSector, int first, int presentDay, DaySpan daysWithRange) const
 {
-    if (const auto* barsInFile = fixedBarsOf (stockIndex))
+    if (const auto* barsInFile = fixedBarsOf (indexOrSector))
     {
         std::vector<BlockDay> days;
         for (const auto& bar : barsOfFile (*barsInFile, limitPercentOfIndices, first, presentDay))
@@ -548,16 +548,16 @@ std::vector<BlockDay> BlockDays::days (int stockIndex, int first, int presentDay
         return days;
     }
     if (daysWithRange.isEmpty())
-        return historyFrom (states[stockIndex], stockIndex, first, presentDay);
-    return historyWithRanges (states[stockIndex], stockIndex, first, presentDay, daysWithRange);
+        return historyFrom (states[indexOrSector], indexOrSector, first, presentDay);
+    return historyWithRanges (states[indexOrSector], indexOrSector, first, presentDay, daysWithRange);
 }
 
-// How much a stock index rose on each day from `first` to `last`: 0.01 is one percent.
-std::vector<double> BlockDays::changes (int stockIndex, int first, int last) const
+// How much an index or a sector rose on each day from `first` to `last`: 0.01 is one percent.
+std::vector<double> BlockDays::changes (int indexOrSector, int first, int last) const
 {
     const int dayOfPreviousClose = first - 1, presentDay = last + 1;
     std::vector<double> changes;
-    for (const auto& day : makeDays (stockIndex, dayOfPreviousClose, last, presentDay, DailyModel::Content::closesOnly))
+    for (const auto& day : makeDays (indexOrSector, dayOfPreviousClose, last, presentDay, DailyModel::Content::closesOnly))
         if (day.bar.day >= first)
             changes.push_back (day.bar.change());
     return changes;

@@ -13,7 +13,7 @@ namespace market
 constexpr int limitPercentOfIndices = 10;                // their bars need price limits, too, though an index has none
 constexpr int sharesPerLot = 100;
 constexpr int valueSteps = 10000;                        // the value of shares is counted in this part of a yuan
-inline int64_t valuePerPriceStep (double shares, const Scale& scale) { return static_cast<int64_t> (shares) * (valueSteps / scale.stepsPerYuan); }
+inline int64_t valuePerPriceStep (double shares, const Units& units) { return static_cast<int64_t> (shares) * (valueSteps / units.stepsPerYuan); }
 inline int inHundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
 
 struct BlockMember
@@ -22,10 +22,10 @@ struct BlockMember
     bool    traded = false;
     int64_t valueOfPriceStep = 0;         // by which all its shares gain when their price rises by one step
     int     previousClose = 0;
-    Scale   scale;
+    Units   units;
     bool    isOnlyWholeDayKnown = false;  // from a file, which has no minutes
 
-    bool isAmountRounded() const { return scale.stepsPerYuan != scale.sharesPerLot; }    // to whole yuan
+    bool isAmountRounded() const { return units.stepsPerYuan != units.sharesPerLot; }    // to whole yuan
 };
 
 // Points would fall whenever a member pays a dividend, as its price does. This factor makes up for what was paid, as parts of the price.

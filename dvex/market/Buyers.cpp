@@ -146,9 +146,9 @@ Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar&
     if (progress == wholeDay)
         trade = { .amount = bar.amount, .flows = model.flowsOf (share, bar) };
     else
-        trade = shares.snapshot (share, bar.day, progress, ShareDays::flows);
+        trade = shares.snapshot (share, bar.day, progress, ShareDays::withFlows);
     const auto bought = trade.flows[superLargeIn] + trade.flows[largeIn], sold = trade.flows[superLargeOut] + trade.flows[largeOut];
-    const auto inYuan = [&] (int64_t amount) { return bar.scale.yuan (1) * static_cast<double> (amount); };
+    const auto inYuan = [&] (int64_t amount) { return bar.units.amountToYuan (1) * static_cast<double> (amount); };
     return { .bought = inYuan (bought), .netPurchase = inYuan (bought - sold), .amountOfAll = inYuan (trade.amount) };
 }
 
@@ -184,7 +184,7 @@ double Buyers::indexChange (const Share& share, int day) const
 // Which part of a company's shares was traded on a day. If it is small, it is only estimated, which is faster.
 static double turnoverOf (const DailyModel& model, const Share& share, const DayBar& bar)
 {
-    const double traded = static_cast<double> (bar.scale.shares (bar.lots));
+    const double traded = static_cast<double> (bar.units.lotsToShares (bar.lots));
     const double estimate = traded / share.circulatingShares;
     if (estimate < 0.04) return estimate;
     return traded / model.circulatingShares (share, bar.day);
@@ -246,7 +246,7 @@ static bool isListed (const std::string& name, const std::vector<ShareWithSeats:
 static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows, Side side)
 {
     const auto largestOrders = flows[side == buyers ? superLargeIn : superLargeOut];
-    double moneyLeft = 0.9 * bar.scale.yuan (largestOrders);
+    double moneyLeft = 0.9 * bar.units.amountToYuan (largestOrders);
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t attempt = 0; seats.size() < 5; ++attempt)
     {
@@ -282,11 +282,11 @@ void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vec
         if (reason == nullptr)
             continue;
         const auto flows = model.flowsOf (share, bar);
-        const double traded = static_cast<double> (bar.scale.shares (bar.lots));
-        list.push_back ({ .code = share.info->code, .day = midnightOf (bar.day), .reason = reason,
-                          .price = bar.scale.price (bar.close), .change = 100 * bar.change(),
-                          .turnover = 100 * traded / model.circulatingShares (share, bar.day), .amount = bar.scale.yuan (bar.amount),
-                          .mainForceNet = bar.scale.yuan (mainForceNetOf (flows)), .seats = largestSeats (model.seedOf (share), bar, flows) });
+        const double traded = static_cast<double> (bar.units.lotsToShares (bar.lots));
+        list.push_back ({ .code = share.info->code, .day = midnightOf (bar.day), .reason = reason, .price = bar.units.priceToYuan (bar.close),
+                          .change = 100 * bar.change(), .turnover = 100 * traded / model.circulatingShares (share, bar.day),
+                          .amount = bar.units.amountToYuan (bar.amount), .mainForceNet = bar.units.amountToYuan (mainForceNetOf (flows)),
+                          .seats = largestSeats (model.seedOf (share), bar, flows) });
     }
 }
 
@@ -377,7 +377,7 @@ static ExecutiveTrade makeUpTrade (const ExecutivePlan& plan, const Share& share
     const auto hundreds = 50 + randomBits (plan.bits, bitsOf (bar.day), post) % 5000;
     const double shareCount = 100 * static_cast<double> (hundreds);
     return { .code = share.info->code, .day = midnightOf (bar.day), .name = executiveName (share, post), .post = posts[post],
-             .shares = plan.areBuying ? shareCount : -shareCount, .price = bar.scale.price (bar.open) };
+             .shares = plan.areBuying ? shareCount : -shareCount, .price = bar.units.priceToYuan (bar.open) };
 }
 
 // Makes up what the executives of a company bought or sold of its share on a day.

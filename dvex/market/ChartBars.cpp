@@ -72,7 +72,7 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& n
 // What a simulated share has done today until now. The whole day, with all that will only happen later, is made up beforehand.
 Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& simulatedDay, const Present& present) const
 {
-    const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
+    const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::withFlows);
     if (! now.opened)
         return {};
     Day today { .bar = simulatedDay, .hasFlows = areFlowsKnown (share, present.day, present) };
@@ -82,7 +82,7 @@ Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& simulatedDay,
     today.bar.close = now.last;
     today.bar.lots = now.lots;
     today.bar.amount = now.amount;
-    today.flows = inWholeYuan (now.flows, simulatedDay.scale, now.amount);
+    today.flows = flowsInYuan (now, simulatedDay.units);
     today.afterHours = quotes.afterHours (share, simulatedDay, present.afterHoursMinutes);
     return today;
 }
@@ -93,7 +93,7 @@ Charts::Day Charts::pastDay (const Share& share, const DayBar& bar, bool withFlo
     Day day { .bar = bar, .hasFlows = withFlows };
     day.afterHours = quotes.afterHours (share, bar, afterHoursMinutesPerDay);
     if (withFlows)
-        day.flows = inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
+        day.flows = flowsInYuan (model.flowsOf (share, bar), bar);
     return day;
 }
 
@@ -110,9 +110,9 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
 }
 
 // What an index has done today. Its highest and lowest points take long to find, so open and close can take their place.
-static BlockDay blockDayUntilNow (const BlockDays& blocks, int block, const Present& present, bool withHighAndLow)
+static BlockDay blockDayUntilNow (const BlockDays& blocks, int indexOrSector, const Present& present, bool withHighAndLow)
 {
-    const auto now = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withHighAndLow);
+    const auto now = blocks.snapshot (indexOrSector, present.day, present.progress, ShareDays::withFlows, withHighAndLow);
     auto today = dayOf (*now, present.day);
     if (! withHighAndLow)
     {
@@ -126,11 +126,11 @@ static bool includes (DaySpan days, int day) { return day >= days.first && day <
 static bool hasPricesOfToday (const BlockDays& b, int block, const Present& now) { return ! b.isFromFile (block) && now.progress.minute > 0; }
 
 // The days of an index from `first` to yesterday, or to today if this is wanted. Highest and lowest points are exact on `exactDays` only.
-std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, bool withToday, DaySpan exactDays) const
+std::vector<Charts::Day> Charts::daysOfBlock (int indexOrSector, const Present& present, int first, bool withToday, DaySpan exactDays) const
 {
-    auto blockDays = blocks.days (block, first, present.day, exactDays);
-    if (withToday && hasPricesOfToday (blocks, block, present))
-        blockDays.push_back (blockDayUntilNow (blocks, block, present, includes (exactDays, present.day)));
+    auto blockDays = blocks.days (indexOrSector, first, present.day, exactDays);
+    if (withToday && hasPricesOfToday (blocks, indexOrSector, present))
+        blockDays.push_back (blockDayUntilNow (blocks, indexOrSector, present, includes (exactDays, present.day)));
     std::vector<Day> list;
     for (const auto& day : blockDays)
         list.push_back ({ .bar = day.bar, .flows = day.flows, .hasFlows = hasKnownFlows (day) });
@@ -204,13 +204,13 @@ v1::HisQuote Charts::Question::barOf (const Day& day) const
     bar.code = info.code;
     bar.name = info.name;
     bar.time = midnightOf (trade.day);
-    bar.previousClose = trade.scale.price (trade.previousClose);
-    bar.open = trade.scale.price (trade.open);
-    bar.high = trade.scale.price (trade.high);
-    bar.low = trade.scale.price (trade.low);
-    bar.price = bar.close = trade.scale.price (trade.close);
-    bar.volume = trade.scale.shares (trade.lots);
-    bar.amount = trade.scale.yuan (trade.amount);
+    bar.previousClose = trade.units.priceToYuan (trade.previousClose);
+    bar.open = trade.units.priceToYuan (trade.open);
+    bar.high = trade.units.priceToYuan (trade.high);
+    bar.low = trade.units.priceToYuan (trade.low);
+    bar.price = bar.close = trade.units.priceToYuan (trade.close);
+    bar.volume = trade.units.lotsToShares (trade.lots);
+    bar.amount = trade.units.amountToYuan (trade.amount);
     bar.afterHoursVolume = day.afterHours.volume;
     bar.afterHoursAmount = day.afterHours.amount;
     if (day.hasFlows)

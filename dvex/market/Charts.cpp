@@ -11,21 +11,21 @@ namespace market
 {
 namespace
 {
-constexpr Scale scaleOfIndices { .stepsPerYuan = 100 };
-enum RandomNumbers : uint64_t { movesOfLeadingLine = 0x11, minutesOfIndex = 0x72 };
+constexpr Units unitsOfIndices { .stepsPerYuan = 100 };
+enum RandomNumbers : uint64_t { forLeadingLine = 0x11, forMinutesOfIndex = 0x72 };
 
-bool hasMinuteBegun (Progress now) { return now.slots > 0; }
+bool hasMinuteBegun (Progress now) { return now.threeSecondSlots > 0; }
 int afterHoursMinutesOn (int day, const Present& now) { return day == now.day ? now.afterHoursMinutes : afterHoursMinutesPerDay; }
 bool areKnown (const Flows& flows) { return flows != Flows(); }
 bool isVolumeKnown (const DayBar& bar) { return bar.lots > 0; }
 double volumeOf (const Minute& minute) { return minute.lots; }
 double volumeOf (const BlockMinute& minute) { return static_cast<double> (minute.volume); }
-v1::MinHead headOf (const std::string& code, const DayBar& bar) { return { code, midnightOf (bar.day), bar.scale.price (bar.previousClose) }; }
+v1::MinHead headOf (const std::string& code, const DayBar& bar) { return { code, midnightOf (bar.day), bar.units.priceToYuan (bar.previousClose) }; }
 
 // Only the main indices have a leading line, in which all shares weigh the same, and a trend line.
 bool isMainIndex (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
 
-double yuanAddedToTotal (int64_t total, int64_t added, const Scale& scale) { return scale.yuan (total + added) - scale.yuan (total); }
+double yuanAddedToTotal (int64_t total, int64_t added, const Units& units) { return units.amountToYuan (total + added) - units.amountToYuan (total); }
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
 auto withoutOpeningAuction (std::vector<v1::HisQuote>& minutes) { return std::span (minutes).subspan (1); }
@@ -45,14 +45,14 @@ void fillTrendLine (std::vector<v1::HisQuote>& minutes)
     }
 }
 
-template <typename Minute> v1::HisQuote quoteOf (const Minute& minute, int open, const Scale& scale, int64_t time)
+template <typename Minute> v1::HisQuote quoteOf (const Minute& minute, int open, const Units& units, int64_t time)
 {
     v1::HisQuote quote;
     quote.time = time;
-    quote.open = scale.price (open);
-    quote.price = quote.close = scale.price (minute.last);
-    quote.high = scale.price (minute.high);
-    quote.low = scale.price (minute.low);
+    quote.open = units.priceToYuan (open);
+    quote.price = quote.close = units.priceToYuan (minute.last);
+    quote.high = units.priceToYuan (minute.high);
+    quote.low = units.priceToYuan (minute.low);
     return quote;
 }
 
@@ -70,10 +70,10 @@ struct AveragePrice
         highest = std::max (highest, minute.high);
         lowest = std::min (lowest, minute.low);
     }
-    double get (const Scale& scale) const
+    double get (const Units& units) const
     {
         const double average = volume > 0 ? sumOfPrices / volume : latest;
-        return std::clamp<double> (average, lowest, highest) / scale.stepsPerYuan;
+        return std::clamp<double> (average, lowest, highest) / units.stepsPerYuan;
     }
 };
 } // namespace
@@ -86,7 +86,7 @@ static Minute runningMinute (const DayPath& day, Progress now)
 {
     SlotTrades tradesEveryThreeSeconds;
     day.fillTrades (now.minute, tradesEveryThreeSeconds);
-    const auto tradesUntilNow = std::span (tradesEveryThreeSeconds).first (static_cast<size_t> (now.slots));
+    const auto tradesUntilNow = std::span (tradesEveryThreeSeconds).first (static_cast<size_t> (now.threeSecondSlots));
     auto minute = minuteOf (tradesUntilNow, day.firstPriceOf (now.minute));
     if (minute.lots == 0)
         minute.last = minute.high = minute.low = day[now.minute - 1].last;
@@ -95,7 +95,7 @@ static Minute runningMinute (const DayPath& day, Progress now)
 
 static Minute minuteUntilNow (const DayPath& day, int number, Progress now) { return number < now.minute ? day[number] : runningMinute (day, now); }
 
-// Adds the minutes of a share up to now to its chart.
+// Adds the minutes of a share up to now to its chart. Their amounts are differences of totals, so that they add up to the exact total.
 static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now, std::vector<v1::HisQuote>& chart)
 {
     const int minuteCount = hasMinuteBegun (now) ? now.minute + 1 : now.minute;
@@ -104,13 +104,13 @@ static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now
     {
         const auto minute = minuteUntilNow (day, m, now);
         const int open = minute.lots > 0 ? day.firstPriceOf (m) : minute.last;
-        auto quote = quoteOf (minute, open, bar.scale, endOfMinute (midnightOf (bar.day), m));
-        quote.volume = bar.scale.shares (minute.lots);
-        quote.amount = yuanAddedToTotal (amountSoFar, minute.amount, bar.scale);
+        auto quote = quoteOf (minute, open, bar.units, endOfMinute (midnightOf (bar.day), m));
+        quote.volume = bar.units.lotsToShares (minute.lots);
+        quote.amount = yuanAddedToTotal (amountSoFar, minute.amount, bar.units);
         lotsSoFar += minute.lots;
         amountSoFar += minute.amount;
         const double averagePrice = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
-        quote.averagePrice = averagePrice / bar.scale.stepsPerYuan;
+        quote.averagePrice = averagePrice / bar.units.stepsPerYuan;
         chart.push_back (quote);
     }
 }
@@ -128,7 +128,7 @@ void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPat
         const auto amountUntilNow = minuteUntilNow (day, m, now).amount;
         flowsSoFar += scaledFlows (flowsOfWholeMinutes.ofLatestMinute(), amountUntilNow, wholeMinute.amount);
         amountSoFar += amountUntilNow;
-        setFlows (chart[static_cast<size_t> (m)], inWholeYuan (flowsSoFar, bar.scale, amountSoFar));
+        setFlows (chart[static_cast<size_t> (m)], flowsInYuan (flowsSoFar, bar.units, amountSoFar));
     }
 }
 
@@ -141,7 +141,7 @@ static void addMinutesAfterHours (const Quotes& quotes, const Share& share, cons
     for (int minute = 1; minute <= minuteCount; ++minute)
     {
         const auto soFar = quotes.afterHours (share, bar, minute);
-        auto quote = quoteOf (atClosingPrice, bar.close, bar.scale, time);
+        auto quote = quoteOf (atClosingPrice, bar.close, bar.units, time);
         quote.averagePrice = chart.back().averagePrice;
         quote.afterHoursVolume = soFar.volume - before.volume;
         quote.afterHoursAmount = soFar.amount - before.amount;
@@ -175,11 +175,11 @@ static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minut
         const auto& minute = minutes[m];
         const int priceBefore = m == 0 ? minute.last : minutes[m - 1].last;
         const int open = std::clamp (priceBefore, minute.low, minute.high);
-        auto quote = quoteOf (minute, open, scaleOfIndices, endOfMinute (midnight, static_cast<int> (m)));
+        auto quote = quoteOf (minute, open, unitsOfIndices, endOfMinute (midnight, static_cast<int> (m)));
         quote.volume = minute.volume;
         quote.amount = static_cast<double> (minute.amount);
         average.addMinute (minute);
-        quote.averagePrice = average.get (scaleOfIndices);
+        quote.averagePrice = average.get (unitsOfIndices);
         quotes.push_back (quote);
     }
     return quotes;
@@ -192,7 +192,7 @@ static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const DayByMi
     for (size_t m = 0; m < chart.size(); ++m)
     {
         if (isMainIndex (info.code))
-            chart[m].leadingLine = scaleOfIndices.price (day.minutes[m].equalWeightLast);
+            chart[m].leadingLine = unitsOfIndices.priceToYuan (day.minutes[m].equalWeightLast);
         if (areKnown (day.total->flows))
             setFlows (chart[m], day.flowsSoFar[m]);
     }
@@ -218,13 +218,13 @@ static std::vector<v1::HisQuote> quotesOf (const DayPath& minutes, const DayBar&
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = minutes[m];
-        auto quote = quoteOf (minute, minutes.firstPriceOf (m), day.scale, endOfMinute (midnightOf (day.day), m));
+        auto quote = quoteOf (minute, minutes.firstPriceOf (m), day.units, endOfMinute (midnightOf (day.day), m));
         average.addMinute (minute);
-        quote.averagePrice = average.get (day.scale);
+        quote.averagePrice = average.get (day.units);
         if (isVolumeKnown (day))
         {
-            quote.volume = day.scale.shares (minute.lots);
-            quote.amount = day.scale.yuan (minute.amount);
+            quote.volume = day.units.lotsToShares (minute.lots);
+            quote.amount = day.units.amountToYuan (minute.amount);
         }
         quotes.push_back (quote);
     }
@@ -238,7 +238,7 @@ static void makeUpLineOfAverageShare (std::vector<v1::HisQuote>& minutes, uint64
     double distance = 0;
     for (size_t m = 0; m < minutes.size(); ++m)
     {
-        distance += usualMove * randomNormal (seed, movesOfLeadingLine, static_cast<uint64_t> (m));
+        distance += usualMove * randomNormal (seed, forLeadingLine, static_cast<uint64_t> (m));
         minutes[m].leadingLine = roundToHundredths (minutes[m].price + previousClose * distance);
     }
 }
@@ -261,11 +261,11 @@ MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& d
     if (! bar.traded)
         return {};
     const auto seedOfIndex = model.seedFor (hashText (info.code));
-    const auto seed = randomBits (seedOfIndex, minutesOfIndex, static_cast<uint64_t> (bar.day));
+    const auto seed = randomBits (seedOfIndex, forMinutesOfIndex, static_cast<uint64_t> (bar.day));
     const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));
     auto chart = quotesOf (minutes, bar);
     if (isMainIndex (info.code))
-        makeUpLineOfAverageShare (chart, seed, bar.scale.price (bar.previousClose));
+        makeUpLineOfAverageShare (chart, seed, bar.units.priceToYuan (bar.previousClose));
     if (hasKnownFlows (day))
         makeUpFlows (chart, seed, minutes, day.flows);
     return { headOf (info.code, bar), std::move (chart) };
@@ -277,7 +277,7 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
     const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);
     if (! bar.traded)
         return {};
-    const auto minutesOfDay = shares.path (share, bar);
+    const auto minutesOfDay = shares.minutesOfDay (share, bar);
     const auto progress = isWholeDayKnown (share, day, present) ? wholeDay : present.progress;
     std::vector<v1::HisQuote> chart;
     chart.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
@@ -290,50 +290,50 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
 }
 
 // The minutes of an index or a sector today, up to now.
-static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays& blocks, int block, const Present& present)
+static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays& blocks, int indexOrSector, const Present& present)
 {
     constexpr bool withHighAndLow = true;
     const auto now = present.progress;
-    const auto total = blocks.snapshot (block, present.day, now, ShareDays::flows, withHighAndLow);
-    DayByMinute today { .total = total, .minutes = blocks.minutes (block, present.day, now),
-                        .flowsSoFar = blocks.flowsByMinute (block, present.day, now.minute) };
+    const auto total = blocks.snapshot (indexOrSector, present.day, now, ShareDays::withFlows, withHighAndLow);
+    DayByMinute today { .total = total, .minutes = blocks.minutes (indexOrSector, present.day, now),
+                        .flowsSoFar = blocks.flowsByMinute (indexOrSector, present.day, now.minute) };
     if (hasMinuteBegun (now))
         addTradeOfRunningMinute (today);
     return { headOf (info.code, dayOf (*total, present.day).bar), chartOf (info, today, present.midnight) };
 }
 
 // The prices of an index or a sector on a past day. If it didn't exist yet, nothing was traded.
-static BlockDay findPastDay (const BlockDays& blocks, int block, int day, int today)
+static BlockDay findPastDay (const BlockDays& blocks, int indexOrSector, int day, int today)
 {
     const DaySpan dayWithExactPrices { day, day };
-    for (const auto& pastDay : blocks.days (block, day, today, dayWithExactPrices))
+    for (const auto& pastDay : blocks.days (indexOrSector, day, today, dayWithExactPrices))
         if (pastDay.bar.day == day)
             return pastDay;
     return {};
 }
 
 // The prices of an index or a sector on a day, from a file. The newest day in the file is shown in place of today.
-static BlockDay findDayInFile (const BlockDays& blocks, int block, int day, int today)
+static BlockDay findDayInFile (const BlockDays& blocks, int indexOrSector, int day, int today)
 {
     if (day < today)
-        return findPastDay (blocks, block, day, today);
+        return findPastDay (blocks, indexOrSector, day, today);
     constexpr int firstDay = 0;
-    const auto daysInFile = blocks.days (block, firstDay, today, {});
+    const auto daysInFile = blocks.days (indexOrSector, firstDay, today, {});
     return daysInFile.empty() ? BlockDay() : daysInFile.back();
 }
 
 // The minutes of an index or a sector on a day. Where they aren't known, they are made up from the prices of the day.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
-    const int block = directory.findBlock (info.code);
-    if (blocks.isFromFile (block))
-        return makeUpBlockMinutes (info, findDayInFile (blocks, block, day, present.day));
+    const int indexOrSector = directory.findBlock (info.code);
+    if (blocks.isFromFile (indexOrSector))
+        return makeUpBlockMinutes (info, findDayInFile (blocks, indexOrSector, day, present.day));
     if (day == present.day)
-        return blockMinutesUntilNow (info, blocks, block, present);
-    const auto pastDay = findPastDay (blocks, block, day, present.day);
+        return blockMinutesUntilNow (info, blocks, indexOrSector, present);
+    const auto pastDay = findPastDay (blocks, indexOrSector, day, present.day);
     if (! pastDay.bar.traded)
         return {};
-    if (const auto knownMinutes = blocks.fullDay (block, day, present.day))
+    if (const auto knownMinutes = blocks.fullDay (indexOrSector, day, present.day))
         return { headOf (info.code, pastDay.bar), chartOf (info, *knownMinutes, midnightOf (day)) };
     return makeUpBlockMinutes (info, pastDay);
 }

@@ -36,7 +36,7 @@ private:
     // Whether it is known who bought and sold a share on a day. Of B shares, which are traded in foreign money, it never is.
     static bool areFlowsKnown (const Share& share, int day, const Present& now) { return ! share.isBShare() && day > now.day - flowDays; }
     std::vector<Day> daysOfShare (const Share& share, const Present& present, int first) const;
-    std::vector<Day> daysOfBlock (int block, const Present& present, int first, bool withToday, DaySpan exactDays) const;
+    std::vector<Day> daysOfBlock (int indexOrSector, const Present& present, int first, bool withToday, DaySpan exactDays) const;
     std::vector<v1::HisQuote> dayBars (const Question& question, int firstDay) const;
     std::vector<v1::HisQuote> barsWithinDay (const Question& question, int day) const;
     std::vector<v1::HisQuote> intradayBars (const Question& question) const;

@@ -11,7 +11,7 @@ namespace market
 {
 namespace
 {
-enum Subject : uint64_t { traits = 0xf1, luckOfQuarter = 0xf2, luckOfIncome = 0xf3 };
+enum Subject : uint64_t { forTraits = 0xf1, forQuarter = 0xf2, forIncome = 0xf3 };
 
 // In what a company differs from others, all its life.
 enum Trait : uint64_t { priceEarnings = 1, quality = 3, growth = 5, operatingProfit = 6, dayOfReport = 10,       // 11 to 14: one for each quarter
@@ -19,7 +19,7 @@ enum Trait : uint64_t { priceEarnings = 1, quality = 3, growth = 5, operatingPro
                         cash, grossMargin };
 
 // A random number from 0 to 1 that stays the same for a company.
-double randomOf (const Share& share, uint64_t trait) { return randomFraction (share.key, traits, trait); }
+double randomOf (const Share& share, uint64_t trait) { return randomFraction (share.key, forTraits, trait); }
 
 // A random percentage between two others, always the same for a company. 35 percent is 0.35.
 double randomPercent (int from, int to, const Share& share, Trait trait) { return from / 100.0 + (to - from) / 100.0 * randomOf (share, trait); }
@@ -82,7 +82,7 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
     constexpr double partsOfYear[] = { 0.22, 0.26, 0.28, 0.24 };
     const double yearlyGrowth = share.losesEveryYear ? steadyLossGrowth : profitGrowthOf (share);
     const double growthSince2024 = exponential (yearlyGrowth * (year - 2024));
-    const double luck = 1 + fluctuationOf (share) * randomNormal (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter));
+    const double luck = 1 + fluctuationOf (share) * randomNormal (model.seedOf (share), forQuarter, static_cast<uint64_t> (year * 4 + quarter));
     return rounded (profitWithoutGrowth (share, year, model) * partsOfYear[quarter - 1] * growthSince2024 * luck);
 }
 
@@ -124,7 +124,7 @@ Report Company::latestReport (const Share& share, int64_t time) const
 static double incomeFor (double profitOrLoss, const Share& share, int year)
 {
     const double usualMargin = industryOf (share).netMargin / 100 * profitabilityOf (share);             // profit as part of the income
-    const double luck = 0.9 + 0.2 * randomFraction (share.key, luckOfIncome, static_cast<uint64_t> (year));
+    const double luck = 0.9 + 0.2 * randomFraction (share.key, forIncome, static_cast<uint64_t> (year));
     return rounded (std::abs (profitOrLoss) / usualMargin * luck);
 }
 

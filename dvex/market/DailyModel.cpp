@@ -14,8 +14,9 @@ constexpr int daysPerPeriod = 64;     // prices are made up for so many days at 
 constexpr int settlingDays = 24;      // days computed before the asked ones, so that older price limits no longer matter
 constexpr int firstYear = 2010, lastYear = 2039, paymentSeason = 42;     // companies pay dividends in these years, on so many trading days of each
 
-enum Subject : uint64_t { marketPrices = 1, industryPrices = 2, flowSizes = 0x90, starts = 0xa0, ownMoves = 0xb0, shapes = 0xc0, suspensions = 0xd0,
-                          payments = 0xe0, losses = 0xe1, jumps = 0xe7, jumpLengths = 0xe8, sealedDays = 0xe9, moods = 0xf0, allPrices = 0x5eed };
+enum Subject : uint64_t { forMarketPrices = 1, forIndustryPrices = 2, forFlows = 0x90, forStartsOfPeriods = 0xa0, forOwnMoves = 0xb0,
+                          forOtherFigures = 0xc0, forSuspensions = 0xd0, forDividends = 0xe0, forLosses = 0xe1, forJumps = 0xe7,
+                          forJumpLengths = 0xe8, forDaysAtLimit = 0xe9, forMoods = 0xf0, forAllPrices = 0x5eed };       // subjects of random numbers
 
 // In what a share differs from others, all its life: a number from 0 to 1.
 enum Trait : uint64_t { moveWithMarket = 3, moveWithIndustry = 4, moveAlone = 5, popularity = 7, largeOrders = 8 };
@@ -33,12 +34,11 @@ double priceFallOf (const ExRights& event) { return event.yield * (1 + event.yie
 int dayOfManualScreenshots() { static const int day = tradingDayNumber (timeOfDate (2024, 5, 10)); return day; }
 int dayOfNewSharesInScreenshots() { return dayOfManualScreenshots() - 300; }         // of a company for demonstration
 
-size_t at (int place) { return static_cast<size_t> (place); }
 int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
 int withinLimits (double price, const DayBar& bar) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); }
 bool isNearlyWhole (double number) { return std::abs (number - std::floor (number + 0.5)) <= 1e-4; }
 uint64_t keyOfPeriod (int period) { return static_cast<uint64_t> (period + 64); }
-double stepToNextShare (uint64_t subject) { return subject == jumps ? 0.6180339887498949 : 0.4142135623730950; }    // multiples are spread evenly
+double stepToNextShare (uint64_t subject) { return subject == forJumps ? 0.6180339887498949 : 0.4142135623730950; } // multiples are spread evenly
 int stepsPerYuanOf (const Share& share) { return share.info->decimals == 3 ? 1000 : 100; }
 
 // An event that happens in each period to some shares: those whose luck, a number from 0 to 1, lies between two numbers.
@@ -60,7 +60,7 @@ constexpr RandomEvent sharpRise { 0, 0.25 }, sharpFall { 0.25, 0.285 }, shortRis
 // Makes up for how many days running buyers push a simulated share to its upper limit: mostly one, now and then up to five.
 int daysAtUpperLimit (uint64_t shareSeed, int period)
 {
-    const auto luck = randomBits (shareSeed, jumpLengths, static_cast<uint64_t> (period)) % 100;
+    const auto luck = randomBits (shareSeed, forJumpLengths, static_cast<uint64_t> (period)) % 100;
     return 1 + (luck >= 78) + (luck >= 91) + (luck >= 96) + (luck >= 99);
 }
 
@@ -103,7 +103,7 @@ struct Period
     {
         const int daysSinceStart = day - days.first;
         const double dailyStep = (distanceAtEnd - distanceAtStart) / daysPerPeriod, dailyCorrection = randomWalk.back() / daysPerPeriod;
-        const double uncorrected = distanceAtStart + dailyStep * daysSinceStart + randomWalk[at (daysSinceStart)];
+        const double uncorrected = distanceAtStart + dailyStep * daysSinceStart + randomWalk[size_t (daysSinceStart)];
         return uncorrected - dailyCorrection * daysSinceStart;
     }
 };
@@ -136,9 +136,9 @@ static std::vector<float> makeCommonPath (uint64_t key, const CommonMoves& moves
 
 // Makes up how the whole market moves, and finds out when dividends begin in each year. Each industry is only made up when it is needed.
 DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchange, int startDay)
-    : programStartDay (startDay), files (fixedHistory), seed (randomBits (seedOfExchange, allPrices))
+    : programStartDay (startDay), files (fixedHistory), seed (randomBits (seedOfExchange, forAllPrices))
 {
-    marketPath = makeCommonPath (seedFor (marketPrices), usualMovesOfMarket);
+    marketPath = makeCommonPath (seedFor (forMarketPrices), usualMovesOfMarket);
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
     for (int year = firstYear; year <= lastYear; ++year)
         dividendSeasons.push_back ({ .year = year, .firstDay = firstTradingDayFrom (timeOfDate (year, 5, 21)) });
@@ -149,8 +149,8 @@ const float* DailyModel::industryPath (int industry) const
 {
     if (industry < 0)
         return nullptr;
-    auto& prices = industryPaths[at (industry)];
-    const auto key = randomBits (seed, industryPrices, static_cast<uint64_t> (industry));
+    auto& prices = industryPaths[size_t (industry)];
+    const auto key = randomBits (seed, forIndustryPrices, static_cast<uint64_t> (industry));
     std::call_once (prices.isMade, [&] { prices.path = makeCommonPath (key, usualMovesOfIndustry); });
     return prices.path.data();
 }
@@ -168,7 +168,7 @@ int DailyModel::listedDay (const Share& share) const
 // Whether a simulated company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
 bool DailyModel::losesMoneyIn (const Share& share, int year) const
 {
-    return share.losesEveryYear || (share.mayLoseSomeYears && randomFraction (seedOf (share), losses, static_cast<uint64_t> (year)) < 0.05);
+    return share.losesEveryYear || (share.mayLoseSomeYears && randomFraction (seedOf (share), forLosses, static_cast<uint64_t> (year)) < 0.05);
 }
 
 // Makes up which part of its price a simulated share pays as a dividend. Banks pay more, but nobody more than half of last year's profit.
@@ -188,7 +188,7 @@ static int makeUpPaymentDay (int startOfSeason, Random& random) { return avoidSt
 // Makes up the dividend of a simulated company in a year, if it pays one: money, and sometimes new shares.
 static std::optional<ExRights> dividendIn (const DailyModel& model, const Share& share, int year, int startOfSeason)
 {
-    Random random (randomBits (model.seedOf (share), payments, static_cast<uint64_t> (year)));
+    Random random (randomBits (model.seedOf (share), forDividends, static_cast<uint64_t> (year)));
     const int luck = random.below (100);
     const bool wantsToPay = luck < 65, addsNewShares = luck < 9;
     if (! wantsToPay || share.hasRiskWarning || share.isBShare() || model.losesMoneyIn (share, year - 1))
@@ -289,10 +289,10 @@ Stretch DailyModel::suspensionFrom (const Share& share, int period) const
 {
     if (share.scenario == Scenario::suspended)
         return { .first = programStartDay - 9, .end = programStartDay + 6 };
-    const auto firstDay = haltOfTrade.dayIfItHappens (luckOf (share, suspensions, period), period * daysPerPeriod);
+    const auto firstDay = haltOfTrade.dayIfItHappens (luckOf (share, forSuspensions, period), period * daysPerPeriod);
     if (share.isDemo() || ! firstDay.has_value())
         return {};
-    const auto extraDays = randomBits (seedOf (share), suspensions, static_cast<uint64_t> (period)) % 9;
+    const auto extraDays = randomBits (seedOf (share), forSuspensions, static_cast<uint64_t> (period)) % 9;
     return { .first = *firstDay, .end = *firstDay + 2 + static_cast<int> (extraDays) };
 }
 
@@ -356,7 +356,7 @@ static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& ran
     constexpr int daysOfSameMood = 12;
     const double change = std::abs (bar.change()), range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
     const double activityFromPrices = 0.45 + 9 * change + 8 * range;
-    const double mood = randomNormal (shareSeed, moods, static_cast<uint64_t> (bar.day / daysOfSameMood)), luckOfDay = random.normal();
+    const double mood = randomNormal (shareSeed, forMoods, static_cast<uint64_t> (bar.day / daysOfSameMood)), luckOfDay = random.normal();
     return activityFromPrices * exponential (0.35 * mood + 0.22 * luckOfDay);
 }
 
@@ -382,7 +382,7 @@ static int64_t makeUpAmount (const DayBar& bar, Random& random)
 // Begins a day of a share with the price of the day before, less the dividend, and with the highest and the lowest price that are allowed.
 static DayBar beginDay (const Share& share, int day, int closeBefore, const std::vector<ExRights>& dividends)
 {
-    DayBar bar { .day = day, .scale = { .stepsPerYuan = stepsPerYuanOf (share) }, .previousClose = closeBefore };
+    DayBar bar { .day = day, .units = { .stepsPerYuan = stepsPerYuanOf (share) }, .previousClose = closeBefore };
     const auto dividend = std::ranges::find (dividends, day, &ExRights::day);
     if (dividend != dividends.end())
     {
@@ -444,7 +444,7 @@ struct DailyModel::Simulation
     // Makes up how far the share's price is from its usual price when a period begins, as a logarithm. It changes slowly from period to period.
     double distanceFromUsualPrice (int periodNumber) const
     {
-        const auto key = randomBits (seedOfShare, starts);
+        const auto key = randomBits (seedOfShare, forStartsOfPeriods);
         double distance = 0, weight = share.isDemo() ? 0.05 : 0.16;
         for (int periodsAgo = 0; periodsAgo <= 5; ++periodsAgo)
         {
@@ -459,7 +459,7 @@ struct DailyModel::Simulation
     {
         if (periodNumber < 0 || share.isDemo() || share.isBShare())
             return {};
-        const double luck = model.luckOf (share, jumps, periodNumber);
+        const double luck = model.luckOf (share, forJumps, periodNumber);
         const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
         if (const auto riseDay = sharpRise.dayIfItHappens (luck, firstPossibleDay))
             return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfLimit = 1, .overreaction = 0.04 };
@@ -474,13 +474,13 @@ struct DailyModel::Simulation
     auto makeWalk (int periodNumber, const Jump& jump) const
     {
         const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessness;
-        const auto seedOfPeriod = randomBits (seedOfShare, ownMoves, static_cast<uint64_t> (periodNumber));
+        const auto seedOfPeriod = randomBits (seedOfShare, forOwnMoves, static_cast<uint64_t> (periodNumber));
         const int firstDay = periodNumber * daysPerPeriod;
         std::array<double, daysPerPeriod + 1> walk {};
         for (int dayOfPeriod = 1; dayOfPeriod <= daysPerPeriod; ++dayOfPeriod)
         {
-            const double moveWithoutJump = makeUpMove (usualMove, seedOfPeriod, dayOfPeriod);
-            walk[at (dayOfPeriod)] = walk[at (dayOfPeriod - 1)] + jump.moveWithJump (firstDay + dayOfPeriod, moveWithoutJump, dailyLimitOf (share));
+            const double usual = makeUpMove (usualMove, seedOfPeriod, dayOfPeriod);
+            walk[size_t (dayOfPeriod)] = walk[size_t (dayOfPeriod - 1)] + jump.moveWithJump (firstDay + dayOfPeriod, usual, dailyLimitOf (share));
         }
         return walk;
     }
@@ -519,7 +519,7 @@ struct DailyModel::Simulation
     // Makes up whether the share, if it closes at its upper limit, has been there since the morning. This happens `chance` times in 16.
     bool isAtLimitEarly (const DayBar& bar, uint64_t chance) const
     {
-        return bar.close == bar.upperLimit && ! share.isDemo() && randomBits (seedOfShare, sealedDays, static_cast<uint64_t> (day)) % 16 < chance;
+        return bar.close == bar.upperLimit && ! share.isDemo() && randomBits (seedOfShare, forDaysAtLimit, static_cast<uint64_t> (day)) % 16 < chance;
     }
     bool mayCloseAtLimit() const { return ! share.isDemo() || model.isRisingDemoOn (day, share); }
     int closeBelowLimit (const DayBar& bar) const { return roundHalfUp (bar.previousClose * (1 + 0.6 * share.limitPercent / 100)); }
@@ -540,7 +540,7 @@ struct DailyModel::Simulation
     // Makes up the other prices and the volume of a day whose last price is known.
     void completeDay (DayBar& bar) const
     {
-        Random random (randomBits (seedOfShare, shapes, static_cast<uint64_t> (day)));
+        Random random (randomBits (seedOfShare, forOtherFigures, static_cast<uint64_t> (day)));
         if (hasOnlyOnePrice (bar))
             bar.open = bar.high = bar.low = bar.close;
         else
@@ -613,7 +613,7 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
         return {};
     if (const auto storedDay = findStoredDay (share, bar.day))
         return storedDay->flows;
-    Random random (randomBits (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
+    Random random (randomBits (seedOf (share), forFlows, static_cast<uint64_t> (bar.day)));
     const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
     const double surplus = isDemoTouchingLimitOn (bar.day, share) ? 0.26 : usualSurplus;
     const double largest = percentBetween (12, 22, traitOf (share, largeOrders)) * percentBetween (60, 140, random.fraction());
@@ -640,14 +640,14 @@ std::shared_ptr<const StoredDay> DailyModel::findStoredDay (const Share& share, 
 }
 
 // Finds the price step of a file: 0.01 yuan, or a smaller one if its prices have more decimals.
-static Scale scaleOf (const std::vector<FixedBar>& rows)
+static Units unitsOf (const std::vector<FixedBar>& rows)
 {
-    Scale scale { .stepsPerYuan = 100, .sharesPerLot = 1 };
+    Units units { .stepsPerYuan = 100, .sharesPerLot = 1 };
     for (const auto& row : rows)
         for (const double price : { row.open, row.high, row.low, row.close })
-            while (scale.stepsPerYuan < 10000 && ! isNearlyWhole (price * scale.stepsPerYuan))
-                scale.stepsPerYuan *= 10;
-    return scale;
+            while (units.stepsPerYuan < 10000 && ! isNearlyWhole (price * units.stepsPerYuan))
+                units.stepsPerYuan *= 10;
+    return units;
 }
 
 // Gives a day from a file the usual price limits. Prices a little outside widen them, and prices far outside remove them.
@@ -660,22 +660,23 @@ static void setLimits (DayBar& bar, int limitPercent)
 }
 
 // Turns a row of a file into a bar, with prices in whole steps.
-static DayBar barOfRow (const FixedBar& row, const Scale& scale, int previousClose)
+static DayBar barOfRow (const FixedBar& row, const Units& units, int previousClose)
 {
-    return { .day = tradingDayNumber (row.time), .traded = true, .scale = scale, .previousClose = previousClose,
-             .open = scale.inSteps (row.open), .high = scale.inSteps (row.high), .low = scale.inSteps (row.low), .close = scale.inSteps (row.close),
-             .lots = static_cast<int64_t> (row.volume + 0.5), .amount = static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5) };
+    return { .day = tradingDayNumber (row.time), .traded = true, .units = units, .previousClose = previousClose,
+             .open = units.yuanToSteps (row.open), .high = units.yuanToSteps (row.high),
+             .low = units.yuanToSteps (row.low), .close = units.yuanToSteps (row.close),
+             .lots = static_cast<int64_t> (row.volume + 0.5), .amount = static_cast<int64_t> (row.amount * units.stepsPerYuan + 0.5) };
 }
 
 // The days of a file from `first` to `last`, as bars. `limitPercent` is how far the security may move in a day.
 std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPercent, int first, int last)
 {
-    const auto scale = scaleOf (rows);
+    const auto units = unitsOf (rows);
     std::vector<DayBar> bars;
-    int previousClose = scale.inSteps (rows.front().open);
+    int previousClose = units.yuanToSteps (rows.front().open);
     for (const auto& row : rows)
     {
-        auto bar = barOfRow (row, scale, previousClose);
+        auto bar = barOfRow (row, units, previousClose);
         previousClose = bar.close;
         setLimits (bar, limitPercent);
         if (bar.day >= first && bar.day <= last)

@@ -21,16 +21,16 @@
 namespace market
 {
 // What the whole numbers of a day stand for.
-struct Scale
+struct Units
 {
     int stepsPerYuan = 100;               // by which prices move
     int sharesPerLot = 100;
 
-    int     inSteps (double price) const { return static_cast<int> (std::floor (price * stepsPerYuan + 0.5)); }
-    double  price (int inSteps) const { return inSteps / static_cast<double> (stepsPerYuan); }
-    int64_t shares (int64_t lots) const { return lots * sharesPerLot; }
-    double  yuan (int64_t amount) const { return static_cast<double> (amount * sharesPerLot) / stepsPerYuan; }
-    int64_t wholeYuan (int64_t amount) const { return amount * sharesPerLot / stepsPerYuan; }
+    int     yuanToSteps (double price) const { return static_cast<int> (std::floor (price * stepsPerYuan + 0.5)); }
+    double  priceToYuan (int steps) const { return steps / static_cast<double> (stepsPerYuan); }
+    int64_t lotsToShares (int64_t lots) const { return lots * sharesPerLot; }
+    double  amountToYuan (int64_t amount) const { return static_cast<double> (amount * sharesPerLot) / stepsPerYuan; }
+    int64_t amountToWholeYuan (int64_t amount) const { return amount * sharesPerLot / stepsPerYuan; }
 };
 
 // One trading day of one security. Prices count the smallest price step (0.01 or 0.001 yuan), volumes lots, amounts steps times lots.
@@ -38,7 +38,7 @@ struct DayBar
 {
     int     day = -1;
     bool    traded = false;
-    Scale   scale;
+    Units   units;
     int     previousClose = 0;            // on an ex-rights day, the reference price
     int     open = 0, high = 0, low = 0, close = 0;
     int64_t lots = 0, amount = 0;
@@ -79,7 +79,7 @@ struct StoredDay
 {
     DayBar bar;
     Flows  flows {};
-    std::shared_ptr<const DayPath> path;
+    std::shared_ptr<const DayPath> minutes;
 };
 
 class DailyModel

@@ -106,7 +106,7 @@ struct FirstHour
     // Makes the random movement of the price at a minute smaller, by a factor that depends on the time of day.
     double makeSmaller (const MinuteValues& movements, int minute) const
     {
-        const double movement = movements[at (minute)], latestStep = movement - movements[at (minute - 1)];
+        const double movement = movements[size_t (minute)], latestStep = movement - movements[size_t (minute - 1)];
         if (dayReachesLimit)
             return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);
         const double partOfMovement = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
@@ -118,7 +118,7 @@ struct FirstHour
     {
         const auto randomMovements = movements;
         for (int m = 1; m < tradingMinutesPerDay; ++m)
-            movements[at (m)] = makeSmaller (randomMovements, m) + movementAt (m);
+            movements[size_t (m)] = makeSmaller (randomMovements, m) + movementAt (m);
     }
 };
 
@@ -148,11 +148,11 @@ struct DayPlan
     MinuteValues prices;                 // at the end of each minute, in price steps
     MinuteValues activity;               // how busy each minute is, from 0 to 1
     double highest, lowest;              // of all prices that a minute has had while the plan was made
-    void setPrice (int minute, double price) { prices[at (minute)] = price; highest = std::max (highest, price); lowest = std::min (lowest, price); }
+    void setPrice (int minute, double p) { prices[size_t (minute)] = p; highest = std::max (highest, p); lowest = std::min (lowest, p); }
     int leavesLimit = 0, returnsToLimit = tradingMinutesPerDay;          // minutes; before and after, the share stands at its limit
     double averagePriceOf (size_t minute) const { return 0.5 * (prices[minute] + prices[minute - 1]); }
     std::span<double> pricesAwayFromLimit() { return { prices.begin() + leavesLimit, prices.begin() + returnsToLimit }; }
-    bool isAtLimit (size_t minute) const { return minute < at (leavesLimit) || minute >= at (returnsToLimit); }
+    bool isAtLimit (size_t minute) const { return minute < size_t (leavesLimit) || minute >= size_t (returnsToLimit); }
 };
 
 static constexpr std::array<double, tradingMinutesPerDay + 1> findVolumeBeforeEachMinute()
@@ -168,8 +168,8 @@ double usualPartOfVolume (Progress progress)
     static constexpr auto volumeBefore = findVolumeBeforeEachMinute();
     if (progress >= wholeDay)
         return 1;
-    const double atStartOfMinute = volumeBefore[at (progress.minute)], atEndOfMinute = volumeBefore[at (progress.minute + 1)];
-    return std::max (0.001, interpolate (atStartOfMinute, atEndOfMinute, progress.slots, slotsPerMinute));
+    const double atStartOfMinute = volumeBefore[size_t (progress.minute)], atEndOfMinute = volumeBefore[size_t (progress.minute + 1)];
+    return std::max (0.001, interpolate (atStartOfMinute, atEndOfMinute, progress.threeSecondSlots, slotsPerMinute));
 }
 
 // Makes the random movements of a price begin and end at 0, and almost as high as the day's price range.
@@ -177,7 +177,7 @@ static void fitMovements (const DayBar& bar, MinuteValues& movements)
 {
     const double start = movements.front(), risePerMinute = (movements.back() - start) / lastMinute;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
-        movements[at (m)] -= start + risePerMinute * m;
+        movements[size_t (m)] -= start + risePerMinute * m;
     const double almostWholeRange = 0.95 * (bar.high - bar.low), stretch = almostWholeRange / heightOf (movements);
     for (auto& movement : movements)
         movement *= stretch;
@@ -203,9 +203,9 @@ static DayPlan makeRandomMovements (uint64_t seed, const IntradayShape& market)
 static void visitPrice (int target, Range firstMinutes, uint64_t random, DayPlan& plan)
 {
     const int duration = pickFrom (minutesOfVisit, random), firstMinute = pickFrom (firstMinutes, random >> 16);
-    const double distance = target - plan.prices[at (firstMinute + duration / 2)];
+    const double distance = target - plan.prices[size_t (firstMinute + duration / 2)];
     for (int m = 0; m <= duration; ++m)
-        plan.setPrice (firstMinute + m, plan.prices[at (firstMinute + m)] + heightOfArc (m, duration, distance));
+        plan.setPrice (firstMinute + m, plan.prices[size_t (firstMinute + m)] + heightOfArc (m, duration, distance));
 }
 static void visitHigh (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.high, firstMinutes, seed >> 8, plan); }
 static void visitLow (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.low, firstMinutes, seed >> 16, plan); }
@@ -287,7 +287,7 @@ static void makePrices (const DayBar& bar, DayPlan& plan)
     plan.highest = higherOfOpenAndClose (bar);
     plan.lowest = lowerOfOpenAndClose (bar);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
-        plan.setPrice (m, interpolate (bar.open, bar.close, m, lastMinute) + plan.movements[at (m)]);
+        plan.setPrice (m, interpolate (bar.open, bar.close, m, lastMinute) + plan.movements[size_t (m)]);
 }
 static void makeUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { makePrices (bar, plan); visitHighAndLowAtAnyTime (bar, seed, plan); }
 
@@ -431,9 +431,9 @@ int DayPath::findPrice (const DayBar& bar, uint64_t seed, const IntradayShape& m
         return bar.close;
     const auto plan = planDay (bar, seed, market, kind);
     const auto minutes = divideLots (bar.lots, makeVolumeWeights (bar, kind, plan));
-    while (minute > openingAuction && minutes[at (minute)].lots == 0)
+    while (minute > openingAuction && minutes[size_t (minute)].lots == 0)
         --minute;
-    return minute == openingAuction ? bar.open : roundIntoRange (bar, plan.prices[at (minute)]);
+    return minute == openingAuction ? bar.open : roundIntoRange (bar, plan.prices[size_t (minute)]);
 }
 
 // Lets the price of a minute go a little beyond its first and last one.
@@ -492,7 +492,7 @@ static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
     MissingMoney missing { .amount = bar.amount };
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        auto& minute = minutes[at (m)];
+        auto& minute = minutes[size_t (m)];
         minute.amount = estimateAmount (firstPriceOf (m, minutes), minute);
         missing.amount -= minute.amount;
     }
@@ -536,20 +536,20 @@ static void changeTurnoverByMovingLots (int64_t wantedChange, Minutes& minutes)
     const auto sorted = sortByPrice (withoutAuctions (minutes), isCheapestFirst);
     double changeLeft = std::abs (static_cast<double> (wantedChange));
     for (int giver = 0, taker = static_cast<int> (sorted.size()) - 1; giver < taker && changeLeft > 0; ++giver, --taker)
-        changeLeft -= moveLotsBetween (sorted[at (giver)], sorted[at (taker)], changeLeft);
+        changeLeft -= moveLotsBetween (sorted[size_t (giver)], sorted[size_t (taker)], changeLeft);
 }
 
-// Adds missing money to the turnover of the minutes, up to a part of what is possible at their prices. Returns how much is still missing.
-static int64_t addMoney (int64_t missingMoney, double partOfPossible, Minutes& minutes)
+// Changes the turnover of the minutes by `wantedChange`, up to a part of what their prices allow. Returns how much is still missing.
+static int64_t changeTurnover (int64_t wantedChange, double partOfPossible, Minutes& minutes)
 {
     for (auto& minute : minutes)
     {
-        const auto allowed = static_cast<int64_t> (partOfPossible * static_cast<double> (possibleChange (minute, missingMoney > 0)));
-        const auto change = smallerChange (allowed, missingMoney);
+        const auto allowed = static_cast<int64_t> (partOfPossible * static_cast<double> (possibleChange (minute, wantedChange > 0)));
+        const auto change = smallerChange (allowed, wantedChange);
         minute.amount += change;
-        missingMoney -= change;
+        wantedChange -= change;
     }
-    return missingMoney;
+    return wantedChange;
 }
 
 // Makes up how much money was paid in each minute of a simulated day. Returns how much of the day's turnover no minute could take.
@@ -562,8 +562,8 @@ static int64_t placeAmountsByPrice (const DayBar& bar, Minutes& minutes)
         changeTurnoverByMovingLots (missing.amount - addedLater, minutes);
         missing = estimateAmounts (bar, minutes);
     }
-    const auto restFromRounding = addMoney (missing.amount, partOfPossible (missing), minutes);
-    return addMoney (restFromRounding, 1, minutes);
+    const auto restFromRounding = changeTurnover (missing.amount, partOfPossible (missing), minutes);
+    return changeTurnover (restFromRounding, 1, minutes);
 }
 
 // Makes up the prices, the volume and the turnover of each minute of a simulated day.
@@ -592,11 +592,11 @@ static void estimateRange (int firstPrice, Minute& minute)
 }
 
 // Adds a row of a price file to the minute in which it was traded.
-static void addRow (const FixedBar& row, const Scale& scale, Minute& minute)
+static void addRow (const FixedBar& row, const Units& units, Minute& minute)
 {
-    minute.last = scale.inSteps (row.close);
+    minute.last = units.yuanToSteps (row.close);
     minute.lots += roundToLots (row.volume);
-    minute.amount += static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5);
+    minute.amount += static_cast<int64_t> (row.amount * units.stepsPerYuan + 0.5);
 }
 
 // The rows of a price file that belong to one minute of its day.
@@ -610,16 +610,16 @@ static std::span<const FixedBar> rowsOfMinute (const std::vector<FixedBar>& rows
 DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t seed)
 {
     bar.traded = true;
-    bar.scale.sharesPerLot = 1;
+    bar.units.sharesPerLot = 1;
     DayPath day;
     day.seed = seed;
-    int latestPrice = bar.scale.inSteps (rows.front().close);
+    int latestPrice = bar.units.yuanToSteps (rows.front().close);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        auto& minute = day.minutes[at (m)];
+        auto& minute = day.minutes[size_t (m)];
         minute.last = latestPrice;
         for (const auto& row : rowsOfMinute (rows, midnightOf (bar.day), m))
-            addRow (row, bar.scale, minute);
+            addRow (row, bar.units, minute);
         estimateRange (day.firstPriceOf (m), minute);
         latestPrice = minute.last;
     }
@@ -633,7 +633,7 @@ void DayPath::writeTotals (DayBar& bar) const
     bar.lots = bar.amount = bar.high = bar.low = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const auto& minute = minutes[at (m)];
+        const auto& minute = minutes[size_t (m)];
         if (minute.lots == 0)
             continue;
         if (bar.lots == 0)
@@ -668,7 +668,7 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
 {
     SlotTrades trades;
     day.fillTrades (now.minute, trades);
-    const auto latest = trades.begin() + std::max (0, now.slots - 1);
+    const auto latest = trades.begin() + std::max (0, now.threeSecondSlots - 1);
     const auto old = *latest;
     *latest = { .lastPrice = price, .otherPrice = old.lastPrice, .lots = old.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = old.lots };
     std::fill (latest + 1, trades.end(), SlotTrade());
@@ -679,9 +679,9 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
 DayPath DayPath::addTradeAndUpdateBar (Progress now, int price, int64_t lots, DayBar& bar) const
 {
     const auto trades = addManualTrade (*this, now, price, lots);
-    const int priceWithoutTrade = minutes[at (now.minute)].last;
+    const int priceWithoutTrade = minutes[size_t (now.minute)].last;
     auto newDay = *this;
-    newDay.minutes[at (now.minute)] = minuteOf (trades, price);
+    newDay.minutes[size_t (now.minute)] = minuteOf (trades, price);
     newDay.minutesWithManualTrade[now.minute] = trades;
     newDay.changePricesAfter (now.minute, price - priceWithoutTrade, bar.lowerLimit, bar.upperLimit);
     newDay.writeTotals (bar);
@@ -703,11 +703,11 @@ void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, int lowerLi
     minutesWithManualTrade.erase (firstForgotten, minutesWithManualTrade.end());
     for (int m = minuteOfTrade + 1; m < tradingMinutesPerDay; ++m)
     {
-        auto& minute = minutes[at (m)];
+        auto& minute = minutes[size_t (m)];
         if (minute.lots > 0)
             changePrices (priceChange, lowerLimit, upperLimit, minute);
         else
-            minute = minuteWithoutTrade (minutes[at (m - 1)].last);
+            minute = minuteWithoutTrade (minutes[size_t (m - 1)].last);
     }
 }
 

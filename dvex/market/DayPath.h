@@ -16,10 +16,10 @@ constexpr int slotsPerMinute = 20;                // one trade at most every thr
 
 int64_t endOfMinute (int64_t midnight, int minute);     // the stamp of a minute
 
-// How far a day has come: all minutes before `minute` are over, and so are `slots` slots of that one.
+// How far a day has come: all minutes before `minute` are over, and so are `threeSecondSlots` of the 20 slots of that one.
 struct Progress
 {
-    int minute = 0, slots = 0;
+    int minute = 0, threeSecondSlots = 0;
     auto operator<=> (const Progress&) const = default;
 };
 constexpr Progress wholeDay { tradingMinutesPerDay, 0 };

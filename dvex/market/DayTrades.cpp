@@ -40,11 +40,11 @@ Progress progressAt (int64_t midnight, int64_t time)
 {
     const auto timeOfDay = static_cast<int> (std::clamp<int64_t> (time - midnight, 0, secondsPerDay));
     if (timeOfDay < clock_times::auctionEnd)
-        return { .minute = openingAuction, .slots = 0 };
+        return { .minute = openingAuction, .threeSecondSlots = 0 };
     if (timeOfDay >= clock_times::close)
         return wholeDay;
     const int secondsOpen = secondsOpenBy (timeOfDay);
-    return { .minute = minuteAfterAuction + secondsOpen / 60, .slots = secondsOpen % 60 / secondsPerSlot };
+    return { .minute = minuteAfterAuction + secondsOpen / 60, .threeSecondSlots = secondsOpen % 60 / secondsPerSlot };
 }
 
 template <typename List> static auto sumOf (const List& list) { return std::accumulate (list.begin(), list.end(), typename List::value_type {}); }
@@ -182,7 +182,7 @@ static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& pr
     std::array<int64_t, slotsPerMinute> weights {};
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
         if (prices[slot] != 0)
-            weights[slot] = makeWeight (randomBitsForSize (seed, at (minute * slotsPerMinute) + slot));
+            weights[slot] = makeWeight (randomBitsForSize (seed, size_t (minute * slotsPerMinute) + slot));
     return weights;
 }
 
@@ -205,21 +205,21 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
 // How much money is missing if all lots of a minute have the last price of their trade. Below 0: they cost too much.
 static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
 {
-    int64_t missingMoney = minute.amount;
+    int64_t missing = minute.amount;
     for (const auto& trade : trades)
-        missingMoney -= int64_t { trade.lastPrice } * trade.lots;
-    return missingMoney;
+        missing -= int64_t { trade.lastPrice } * trade.lots;
+    return missing;
 }
 
-// Gives some lots of a trade another price, to change its turnover by `missingMoney`. Returns how much is still missing.
-static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, int64_t missingMoney)
+// Gives some lots of a trade another price, to change its turnover by `wantedChange`. Returns how much is still missing.
+static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, int64_t wantedChange)
 {
     const int64_t gainPerLot = otherPrice - trade.lastPrice;
     if (gainPerLot == 0 || mostLots <= 0)
-        return missingMoney;
+        return wantedChange;
     trade.otherPrice = otherPrice;
-    trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, missingMoney / gainPerLot));
-    const int64_t remainder = missingMoney - gainPerLot * trade.lotsAtOtherPrice;
+    trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, wantedChange / gainPerLot));
+    const int64_t remainder = wantedChange - gainPerLot * trade.lotsAtOtherPrice;
     if (remainder == 0 || trade.lotsAtOtherPrice == mostLots)
         return remainder;
     setPriceOfOneLot (trade.lastPrice + static_cast<int> (remainder), trade);
@@ -232,30 +232,30 @@ static void giveAllLotsTheLastPrice (SlotTrades& trades) { for (auto& trade : tr
 static int priceOfMovableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.otherPrice : trade.lastPrice; }
 static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOtherPrice -= std::min (lots, t.lotsAtOtherPrice); }
 
-// Moves lots from one trade to another with a different price, to change their turnover by `missingMoney`. Returns how much is still missing.
-static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missingMoney)
+// Moves lots from one trade to another with a different price, to change their turnover by `wantedChange`. Returns how much is still missing.
+static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t wantedChange)
 {
     SlotTrade movedLots { .lastPrice = priceOfMovableLots (from) };
-    missingMoney = changePrice (movedLots, to.lastPrice, mostLots, missingMoney);
+    wantedChange = changePrice (movedLots, to.lastPrice, mostLots, wantedChange);
     const auto lotCount = movedLots.lotsAtOtherPrice + movedLots.lotsAtThirdPrice;
     takeLots (lotCount, from);
     to.lots += lotCount;
     if (movedLots.lotsAtThirdPrice > 0)
         setPriceOfOneLot (movedLots.thirdPrice, to);
-    return missingMoney;
+    return wantedChange;
 }
 
-// Moves earlier lots to the first trade at `price`, to change the turnover by `missingMoney`. Returns how much is still missing.
-static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missingMoney)
+// Moves earlier lots to the first trade at `price`, to change the turnover by `wantedChange`. Returns how much is still missing.
+static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t wantedChange)
 {
     const auto target = std::ranges::find (trades, price, &SlotTrade::lastPrice);
     if (target == trades.end())
-        return missingMoney;
-    for (auto trade = trades.begin(); trade != target && missingMoney != 0; ++trade)
-        missingMoney = moveLots (*trade, *target, movableLots (*trade) / 3, missingMoney);
-    for (auto trade = trades.begin(); trade != target && missingMoney != 0; ++trade)
-        missingMoney = moveLots (*trade, *target, movableLots (*trade), missingMoney);
-    return missingMoney;
+        return wantedChange;
+    for (auto trade = trades.begin(); trade != target && wantedChange != 0; ++trade)
+        wantedChange = moveLots (*trade, *target, movableLots (*trade) / 3, wantedChange);
+    for (auto trade = trades.begin(); trade != target && wantedChange != 0; ++trade)
+        wantedChange = moveLots (*trade, *target, movableLots (*trade), wantedChange);
+    return wantedChange;
 }
 
 // The highest price that a minute has had by each of its trades, or the lowest one if `isHighestWanted` is false.
@@ -272,34 +272,34 @@ static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades
     return pricesSoFar;
 }
 
-// Gives lots a price that their minute has had before, to change its turnover by `missingMoney`. Returns how much is still missing.
-static int64_t useEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missingMoney)
+// Gives lots a price that their minute has had before, to change its turnover by `wantedChange`. Returns how much is still missing.
+static int64_t useEarlierPrices (int firstPrice, SlotTrades& trades, int64_t wantedChange)
 {
-    const auto earlierPrices = highestOrLowestSoFar (firstPrice, trades, missingMoney > 0);
-    for (size_t i = slotsPerMinute; i-- > 0 && missingMoney != 0;)
-        missingMoney = changePrice (trades[i], earlierPrices[i], allButLastLot (trades[i]), missingMoney);
-    return missingMoney;
+    const auto earlierPrices = highestOrLowestSoFar (firstPrice, trades, wantedChange > 0);
+    for (size_t i = slotsPerMinute; i-- > 0 && wantedChange != 0;)
+        wantedChange = changePrice (trades[i], earlierPrices[i], allButLastLot (trades[i]), wantedChange);
+    return wantedChange;
 }
 
 // Gives lots the highest or the lowest price of their minute, until its trades together cost as much as its turnover.
 static void startAgainWithHighestOrLowestPrice (const Minute& minute, SlotTrades& trades)
 {
     giveAllLotsTheLastPrice (trades);
-    auto missingMoney = missingTurnover (minute, trades);
-    const int newPrice = missingMoney > 0 ? minute.high : minute.low;
-    for (size_t i = slotsPerMinute; i-- > 0 && missingMoney != 0;)
-        missingMoney = changePrice (trades[i], newPrice, trades[i].lots, missingMoney);
+    auto wantedChange = missingTurnover (minute, trades);
+    const int newPrice = wantedChange > 0 ? minute.high : minute.low;
+    for (size_t i = slotsPerMinute; i-- > 0 && wantedChange != 0;)
+        wantedChange = changePrice (trades[i], newPrice, trades[i].lots, wantedChange);
 }
 
 // Changes the prices of some lots until the trades of a minute together cost as much as its turnover.
 static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, SlotTrades& trades)
 {
-    auto missingMoney = missingTurnover (minute, trades);
-    if (missingMoney == 0)
+    auto wantedChange = missingTurnover (minute, trades);
+    if (wantedChange == 0)
         return;
-    missingMoney = useEarlierPrices (firstPrice, trades, missingMoney);
-    missingMoney = moveLotsToPrice (missingMoney > 0 ? minute.high : minute.low, trades, missingMoney);
-    if (missingMoney != 0)
+    wantedChange = useEarlierPrices (firstPrice, trades, wantedChange);
+    wantedChange = moveLotsToPrice (wantedChange > 0 ? minute.high : minute.low, trades, wantedChange);
+    if (wantedChange != 0)
         startAgainWithHighestOrLowestPrice (minute, trades);
 }
 

@@ -200,7 +200,7 @@ void applyRestOfPreset (Share& share, const PresetShare& preset)
 
 bool isSafe (const Share& share, const Industry& i) { return share.usualPrice * share.totalShares > 3e10 || i.business == finance; }
 bool mayLoseSometimes (const Share& s, const Industry& i) { return ! s.losesEveryYear && ! s.hasRiskWarning && ! s.isBShare() && ! isSafe (s, i); }
-constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3, themesOfCompany = 0xc0;         // subjects of random numbers
+constexpr uint64_t forLosses = 0xf1, everyYear = 2, forForecasts = 0xd3, forResearch = 3, forThemes = 0xc0;      // subjects of random numbers
 
 // Makes up whether a company loses money every year.
 bool chooseLosses (const Share& share, const Industry& industry)
@@ -208,7 +208,7 @@ bool chooseLosses (const Share& share, const Industry& industry)
     if (share.isDemo())
         return share.scenario == Scenario::loss;
     const double usualChance = isSafe (share, industry) ? 0 : 0.16, chance = share.hasRiskWarning ? 0.7 : usualChance;
-    return randomFraction (share.key, losses, everyYear) < chance;
+    return randomFraction (share.key, forLosses, everyYear) < chance;
 }
 
 // Lets a company lose money in some years. Such a company always interests analysts: they write about it and forecast its profit.
@@ -218,8 +218,8 @@ void addOccasionalLosses (Share& share) { share.mayLoseSomeYears = share.hasRese
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
     share.losesEveryYear = chooseLosses (share, industry);
-    share.isForecast = share.isDemo() || randomFraction (share.key, forecasts) >= 0.2;
-    share.hasResearch = randomBits (hashText (code), research) % 3 == 0;
+    share.isForecast = share.isDemo() || randomFraction (share.key, forForecasts) >= 0.2;
+    share.hasResearch = randomBits (hashText (code), forResearch) % 3 == 0;
     const bool interestsAnalysts = share.isForecast || share.hasResearch;
     if (! interestsAnalysts && mayLoseSometimes (share, industry))
         addOccasionalLosses (share);
@@ -403,7 +403,7 @@ static int weightOf (const Theme& theme, unsigned business)
 static std::set<int> chooseThemes (const Share& share, const std::vector<int>& fittingThemes)
 {
     static const int marginTrading = rowOf (themeTable(), "融资融券"), specialisedCompanies = rowOf (themeTable(), "专精特新");
-    Random random (randomBits (share.key, themesOfCompany));
+    Random random (randomBits (share.key, forThemes));
     std::set<int> themes;
     for (int draws = 1 + random.below (6); draws > 0; --draws)
         themes.insert (pickOne (fittingThemes, random));

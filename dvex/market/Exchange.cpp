@@ -32,7 +32,7 @@ struct Exchange::Inside
         if (share == nullptr || ! isTradingDay (file.day) || ! wasListedOn (tradingDayNumber (file.day), *share))
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
         StoredDay day { .bar = findDay (model, *share, tradingDayNumber (file.day)) };
-        day.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, share->key));
+        day.minutes = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, share->key));
         day.flows = model.flowsOf (*share, day.bar);
         model.storeDay (*share, std::move (day));
     }
@@ -42,7 +42,7 @@ struct Exchange::Inside
     {
         const auto dayBefore = findDay (model, share, event.day - 1);
         const int cashInPriceSteps = event.cash (dayBefore.lastPrice());
-        return { .day = midnightOf (event.day), .cash = dayBefore.scale.price (cashInPriceSteps), .newSharesPerTen = event.newSharesPerTen };
+        return { .day = midnightOf (event.day), .cash = dayBefore.units.priceToYuan (cashInPriceSteps), .newSharesPerTen = event.newSharesPerTen };
     }
 
     // The quotes of shares, indices and sectors at a moment. Those of earlier days are left empty.
@@ -274,7 +274,7 @@ uint64_t Exchange::changeCount (const std::string& code) const
     const auto present = inside->clock.present();
     const auto latestChange = inside->latestChange (code, present);
     const int minutes = present.day * mostMinutesPerDay + latestChange.minute;
-    const int slots = minutes * mostSlotsPerMinute + latestChange.slots;
+    const int slots = minutes * mostSlotsPerMinute + latestChange.threeSecondSlots;
     return static_cast<uint64_t> (slots) * mostManualTrades + inside->shares.manualTradeCount();
 }
 
@@ -378,12 +378,12 @@ std::vector<double> Exchange::amountsUntil (std::span<const std::string> codes, 
     return inside->readShares<double> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& moment)
     {
         if (inside->isDayOver (share, moment))
-            return bar.scale.yuan (bar.amount);
-        const auto minutes = inside->shares.path (share, bar);
+            return bar.units.amountToYuan (bar.amount);
+        const auto minutes = inside->shares.minutesOfDay (share, bar);
         int64_t amount = 0;
         for (int minute = 0; minute < moment.progress.minute; ++minute)
             amount += (*minutes)[minute].amount;
-        return bar.scale.yuan (amount);
+        return bar.units.amountToYuan (amount);
     });
 }
 

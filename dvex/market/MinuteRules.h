@@ -11,8 +11,6 @@ namespace market
 constexpr int lastMinute = tradingMinutesPerDay - 1;     // the closing auction; the two minutes before it see no trade
 constexpr bool isAuction (int minute) { return minute == 0 || minute == lastMinute; }
 
-inline size_t at (int minute) { return static_cast<size_t> (minute); }
-
 // A minute with fewer lots has one trade at most. The others have several: at most one for every six lots.
 constexpr uint32_t fewLots = 24, lotsPerSlot = 6;
 constexpr bool hasSeveralTrades (int number, const Minute& minute) { return ! isAuction (number) && minute.lots >= fewLots; }

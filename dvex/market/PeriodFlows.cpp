@@ -20,7 +20,6 @@ PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDa
     : directory (d), model (m), shares (s), clock (c) {}
 
 static bool areInvestorsKnown (const Share& share) { return ! share.isBShare(); }
-static int64_t netInYuan (const Flows& flows, int64_t amount, const Scale& scale) { return mainForceNetOf (inWholeYuan (flows, scale, amount)); }
 static void add (std::optional<int64_t>& sum, std::optional<int64_t> amount) { if (amount) sum = sum.value_or (0) + *amount; }
 
 // How much more of a share large investors bought than sold on a day, in yuan. None: it wasn't traded.
@@ -29,11 +28,11 @@ std::optional<int64_t> PeriodFlows::netOfDay (const Share& share, const DayBar& 
     if (! day.traded)
         return std::nullopt;
     if (day.day < present.day || model.isFromFile (share))
-        return netInYuan (model.flowsOf (share, day), day.amount, day.scale);
-    const auto today = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
+        return mainForceNetOf (flowsInYuan (model.flowsOf (share, day), day));
+    const auto today = shares.snapshot (share, present.day, present.progress, ShareDays::withFlows);
     if (! today.opened)
         return std::nullopt;
-    return netInYuan (today.flows, today.amount, day.scale);
+    return mainForceNetOf (flowsInYuan (today, day.units));
 }
 
 // How much more of each share large investors bought than sold from one day to another, in yuan.

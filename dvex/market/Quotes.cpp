@@ -11,7 +11,7 @@ namespace market
 {
 namespace
 {
-enum Subject : uint64_t { afterHoursTrade = 0xa5, ordersAtPrice = 0x0b, orderChanges = 0x0c, tossOfCoin = 0x0d };
+enum Subject : uint64_t { forAfterHoursTrade = 0xa5, forOrdersAtPrice = 0x0b, forOrderChanges = 0x0c, forTossOfCoin = 0x0d };
 
 // Fills in what follows from other figures of a quote: changes and turnover, in percent, and how many shares a trade has on average.
 void fillDerivedFigures (v1::Dyna& q)
@@ -85,13 +85,13 @@ bool isKnownWithoutTrade (int field)
 // Tells which figures of a share, an index or a sector are needed to show one of its fields.
 WantedFigures figuresNeededFor (int field)
 {
-    WantedFigures needed { .ofTrade = ShareDays::prices, .orders = field == id::orderRatio };
+    WantedFigures needed { .figuresOfTrade = ShareDays::onlyPrices, .orders = field == id::orderRatio };
     needed.highestLowestAverage = isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field);
     if (isOneOf ({ id::soldVolume, id::boughtVolume, id::mainForceNet, id::sameMainForceNet,
                    id::mainForceNet3Days, id::mainForceNet5Days, id::mainForceNet10Days }, field))
-        needed.ofTrade = ShareDays::flows;
+        needed.figuresOfTrade = ShareDays::withFlows;
     if (field == id::lastVolume)
-        needed.ofTrade = ShareDays::latestTrade;
+        needed.figuresOfTrade = ShareDays::withLatestTrade;
     return needed;
 }
 
@@ -141,7 +141,7 @@ double valueOf (const Snapshot& snapshot, int fieldId)
 }
 
 // How many of the numbers that a day counts make a lot of 100 shares: bars of a file count single shares.
-int unitsPerLot (const DayBar& bar) { return 100 / bar.scale.sharesPerLot; }
+int unitsPerLot (const DayBar& bar) { return 100 / bar.units.sharesPerLot; }
 
 // Makes up how many trades a share has had today: at least one in each slot of three seconds with trade. On busy days, single trades are larger.
 int64_t countTrades (const DayBar& bar, const ShareSnapshot& today)
@@ -159,7 +159,7 @@ SlotTrades tradesSoFar (const DayPath& day, int minute, Progress progress)
     SlotTrades trades;
     day.fillTrades (minute, trades);
     if (minute == progress.minute)
-        std::fill (trades.begin() + progress.slots, trades.end(), SlotTrade());
+        std::fill (trades.begin() + progress.threeSecondSlots, trades.end(), SlotTrade());
     return trades;
 }
 
@@ -176,7 +176,7 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
         addToTotals (slot.lots, 1, totals);
         const auto tradesInSlot = countTrades (bar, totals) - tradesBefore;
         const auto time = slotTime (midnightOf (bar.day), minute, slotNumber);
-        list.push_back ({ code, time, bar.scale.price (slot.lastPrice), bar.scale.shares (slot.lots), tradesInSlot, isAuction (minute) });
+        list.push_back ({ code, time, bar.units.priceToYuan (slot.lastPrice), bar.units.lotsToShares (slot.lots), tradesInSlot, isAuction (minute) });
     }
 }
 
@@ -257,7 +257,7 @@ bool didBuyerTradeLast (const ShareSnapshot& today, uint64_t seed, int minute)
 {
     const int price = today.last, priceMinuteAgo = today.minuteAgo;
     if (price == priceMinuteAgo)
-        return randomBits (seed, tossOfCoin, static_cast<uint64_t> (minute)) % 2 == 1;
+        return randomBits (seed, forTossOfCoin, static_cast<uint64_t> (minute)) % 2 == 1;
     return price > priceMinuteAgo;
 }
 
@@ -306,7 +306,7 @@ static double lotsAfterClose (const DayBar& bar, uint64_t random)
 // Makes up what is traded of a share in the first minutes after the close. Only shares of the STAR market are traded then, on most days.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
-    const auto random = randomBits (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
+    const auto random = randomBits (model.seedOf (share), forAfterHoursTrade, static_cast<uint64_t> (bar.day));
     const bool isDayWithTrade = bar.traded && random % 10 < 8;
     if (! share.isTradedAfterHours() || ! isDayWithTrade || minutes <= 0)
         return {};
@@ -314,7 +314,7 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
     const double minutesSinceLatestTrade = isOver ? 0 : 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
     const double partSoFar = (minutes - minutesSinceLatestTrade) / afterHoursMinutesPerDay;
     const auto lots = static_cast<int64_t> (lotsAfterClose (bar, random) * partSoFar);
-    return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
+    return { bar.units.lotsToShares (lots), bar.units.amountToYuan (lots * bar.close) };
 }
 
 static int roundDown (int value, int step) { return value / step * step; }
@@ -324,7 +324,7 @@ static int smallRandomNumber (uint64_t bits, int end) { return static_cast<int> 
 static int timeOnClockOfPrice (uint64_t seedOfPrice, const Present& present)
 {
     const int minutes = present.day * tradingMinutesPerDay + present.progress.minute;
-    return minutes * slotsPerMinute + present.progress.slots + smallRandomNumber (seedOfPrice >> 20, 60);
+    return minutes * slotsPerMinute + present.progress.threeSecondSlots + smallRandomNumber (seedOfPrice >> 20, 60);
 }
 
 // Draws how much investors want to trade, compared with the usual amount (1): often little, seldom much.
@@ -346,10 +346,10 @@ static double demandAtTime (int time, uint64_t seed)
 // Makes up how much investors want to trade at a price now, compared with the usual amount (1). It changes every few seconds.
 static double demandAtPrice (int price, const Present& present, uint64_t seedOfShare)
 {
-    const auto seedOfPrice = randomBits (seedOfShare, ordersAtPrice, static_cast<uint64_t> (price));
+    const auto seedOfPrice = randomBits (seedOfShare, forOrdersAtPrice, static_cast<uint64_t> (price));
     const int timeBetweenChanges = 2 + smallRandomNumber (seedOfPrice >> 40, 9);
     const int timeOfLatestChange = roundDown (timeOnClockOfPrice (seedOfPrice, present), timeBetweenChanges);
-    const double smallDeviation = 0.94 + 0.12 * randomFraction (seedOfPrice, orderChanges, static_cast<uint64_t> (timeOfLatestChange));
+    const double smallDeviation = 0.94 + 0.12 * randomFraction (seedOfPrice, forOrderChanges, static_cast<uint64_t> (timeOfLatestChange));
     return demandAtTime (timeOfLatestChange, seedOfPrice) * smallDeviation;
 }
 
@@ -374,7 +374,7 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
     if (price == today.last && isPriceLimit (price, facts.bar))
         lots *= 60;
     lots *= demandAtPrice (price, present, seed);
-    return facts.bar.scale.shares (std::max<int64_t> (fewestLots, static_cast<int64_t> (lots)));
+    return facts.bar.units.lotsToShares (std::max<int64_t> (fewestLots, static_cast<int64_t> (lots)));
 }
 
 // Lists five prices with orders, from the best one up or down. Where the day's price limits allow no further price, the list ends with `noPrice`.
@@ -425,8 +425,8 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareS
     const auto asks = listPrices (best.ask, up, bar, today);
     for (size_t i = 0; i < bids.size(); ++i)
     {
-        orders.bid[i] = bar.scale.price (bids[i]);
-        orders.ask[i] = bar.scale.price (asks[i]);
+        orders.bid[i] = bar.units.priceToYuan (bids[i]);
+        orders.ask[i] = bar.units.priceToYuan (asks[i]);
         orders.bidVolume[i] = sharesOrderedAt (bids[i], facts, today, present, seed);
         orders.askVolume[i] = sharesOrderedAt (asks[i], facts, today, present, seed);
     }
@@ -436,18 +436,18 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareS
 // Fills in what has been traded of a share today, and how its price has moved.
 void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& quote) const
 {
-    const auto& scale = facts.bar.scale;
-    quote.last = scale.price (today.last);
-    quote.open = scale.price (today.open);
-    quote.high = scale.price (today.high);
-    quote.low = scale.price (today.low);
-    quote.volume = scale.shares (today.lots);
-    quote.amount = scale.yuan (today.amount);
-    quote.averagePrice = averageInSteps (today) / scale.stepsPerYuan;
+    const auto& units = facts.bar.units;
+    quote.last = units.priceToYuan (today.last);
+    quote.open = units.priceToYuan (today.open);
+    quote.high = units.priceToYuan (today.high);
+    quote.low = units.priceToYuan (today.low);
+    quote.volume = units.lotsToShares (today.lots);
+    quote.amount = units.amountToYuan (today.amount);
+    quote.averagePrice = averageInSteps (today) / units.stepsPerYuan;
     quote.tradeCount = countTrades (facts.bar, today);
-    quote.lastVolume = scale.shares (today.lastLots);
+    quote.lastVolume = units.lotsToShares (today.lastLots);
     quote.time = today.lastTime;
-    quote.outer = static_cast<double> (scale.shares (today.bought));
+    quote.outer = static_cast<double> (units.lotsToShares (today.bought));
     quote.inner = static_cast<double> (quote.volume) - quote.outer;
     fillDerivedFigures (quote);
     fillMoves (today, facts.close3Days, facts.close5Days, quote);
@@ -461,19 +461,19 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
 void Quotes::fillShare (const Share& share, const Present& present, const WantedFigures& wanted, Snapshot& result) const
 {
     DayFacts facts;
-    const auto today = shares.snapshot (share, present.day, present.progress, wanted.ofTrade, &facts);
+    const auto today = shares.snapshot (share, present.day, present.progress, wanted.figuresOfTrade, &facts);
     const auto& bar = facts.bar;
     auto& quote = result.quote;
-    quote.previousClose = bar.scale.price (bar.previousClose);
+    quote.previousClose = bar.units.priceToYuan (bar.previousClose);
     quote.limitUp = upperLimitInYuan (bar);
     quote.limitDown = lowerLimitInYuan (bar);
-    const double latestPrice = today.opened ? bar.scale.price (today.last) : quote.previousClose;
+    const double latestPrice = today.opened ? bar.units.priceToYuan (today.last) : quote.previousClose;
     fillCompanyValue (facts, latestPrice * facts.circulatingShares, latestPrice * facts.totalShares, quote);
     if (today.opened)
     {
         fillTrades (share, facts, today, present, quote);
         if (! share.isBShare())
-            fillFlows (inWholeYuan (today.flows, bar.scale, today.amount), result.flows);
+            fillFlows (flowsInYuan (today, bar.units), result.flows);
     }
     if (today.opened && wanted.orders)
         fillOrders (share, facts, today, present, result.orders);
@@ -481,10 +481,10 @@ void Quotes::fillShare (const Share& share, const Present& present, const Wanted
 }
 
 // Fills in the wanted figures of an index or a sector. Nobody counts their trades.
-void Quotes::fillBlock (int block, const Present& present, const WantedFigures& wanted, Snapshot& result) const
+void Quotes::fillBlock (int indexOrSector, const Present& present, const WantedFigures& wanted, Snapshot& result) const
 {
-    const unsigned allButTradeCount = wanted.ofTrade & ~ShareDays::tradeCount;
-    const auto today = blocks.snapshot (block, present.day, present.progress, allButTradeCount, wanted.highestLowestAverage);
+    const unsigned allButTradeCount = wanted.figuresOfTrade & ~ShareDays::withTradeCount;
+    const auto today = blocks.snapshot (indexOrSector, present.day, present.progress, allButTradeCount, wanted.highestLowestAverage);
     auto& quote = result.quote;
     quote.previousClose = pointsOf (today->previousClose);
     quote.rising = today->rising;
@@ -495,7 +495,7 @@ void Quotes::fillBlock (int block, const Present& present, const WantedFigures& 
         fillTradesOfBlock (*today, present, quote);
         fillFlows (today->flows, result.flows);
         if (hasLeader (*today))
-            quote.leadingStock = directory.shares()[at (today->leader)].info->code;
+            quote.leadingStock = directory.shares()[size_t (today->leader)].info->code;
     }
     fillLongerFlows (*today, result.flows);
 }
@@ -539,13 +539,13 @@ double Quotes::value (const v1::ObjInfo& info, const Present& present, int field
 // What was traded of an index or a sector today after a time: one entry for each minute that is over.
 std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
-    const int block = directory.findBlock (info.code);
-    if (blocks.isFromFile (block))                       // a file has no minutes
+    const int indexOrSector = directory.findBlock (info.code);
+    if (blocks.isFromFile (indexOrSector))                       // a file has no minutes
         return {};
-    const Progress startOfRunningMinute { .minute = present.progress.minute, .slots = 0 };
+    const Progress startOfRunningMinute { .minute = present.progress.minute, .threeSecondSlots = 0 };
     std::vector<v1::Tick> list;
     int minute = 0;
-    for (const auto& bar : blocks.minutes (block, present.day, startOfRunningMinute))
+    for (const auto& bar : blocks.minutes (indexOrSector, present.day, startOfRunningMinute))
     {
         const auto end = slotTime (present.midnight, minute, slotsPerMinute);
         if (end > after && bar.volume > 0)
@@ -574,13 +574,13 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (std::string_view code, const Pre
         return {};
     const auto facts = shares.facts (*share, present.day);
     const auto& today = facts.bar;
-    const auto minutesOfToday = shares.path (*share, today);
+    const auto minutesOfToday = shares.minutesOfDay (*share, today);
     if (minutesOfToday == nullptr)
         return {};
     const auto lotsByPrice = sumUpByPrice (shares, *share, today, *minutesOfToday, progressOf (facts, present));
     std::vector<v1::stPriVol> list;
-    for (const auto& [price, lots] : lotsByPrice)
-        list.push_back ({ .price = today.scale.price (price), .buy = today.scale.shares (lots.bought), .sell = today.scale.shares (lots.sold) });
+    for (const auto& units = today.units; const auto& [price, lots] : lotsByPrice)
+        list.push_back ({ .price = units.priceToYuan (price), .buy = units.lotsToShares (lots.bought), .sell = units.lotsToShares (lots.sold) });
     return list;
 }
 

@@ -20,14 +20,14 @@ struct Present
 };
 
 // A price, or the price limits of a day, in yuan; 0: there is none.
-inline double inYuan (int price, const DayBar& bar) { return bar.scale.price (price); }
-inline double lowerLimitInYuan (const DayBar& bar) { return bar.scale.price (bar.lowerLimit); }
-inline double upperLimitInYuan (const DayBar& bar) { return bar.upperLimit == DayBar::noLimit ? 0 : bar.scale.price (bar.upperLimit); }
+inline double inYuan (int price, const DayBar& bar) { return bar.units.priceToYuan (price); }
+inline double lowerLimitInYuan (const DayBar& bar) { return bar.units.priceToYuan (bar.lowerLimit); }
+inline double upperLimitInYuan (const DayBar& bar) { return bar.upperLimit == DayBar::noLimit ? 0 : bar.units.priceToYuan (bar.upperLimit); }
 
 struct AfterHours { int64_t volume = 0; double amount = 0; };
 
 // What a caller needs to know. Other figures may be left out, as they take time.
-struct WantedFigures { unsigned ofTrade = ShareDays::everything; bool orders = true, highestLowestAverage = true; };
+struct WantedFigures { unsigned figuresOfTrade = ShareDays::withEverything; bool orders = true, highestLowestAverage = true; };
 
 class Quotes
 {
@@ -44,7 +44,7 @@ private:
     Snapshot findFigures (const v1::ObjInfo& info, const Present& present, const WantedFigures& wanted) const;
     void fillShare (const Share& share, const Present& present, const WantedFigures& wanted, Snapshot& result) const;
     void fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& quote) const;
-    void fillBlock (int block, const Present& present, const WantedFigures& wanted, Snapshot& result) const;
+    void fillBlock (int indexOrSector, const Present& present, const WantedFigures& wanted, Snapshot& result) const;
     void fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const;
     std::vector<v1::Tick> ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const;
 

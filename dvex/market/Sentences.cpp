@@ -4,13 +4,13 @@
 
 namespace market
 {
-// Whether the facts have all marks that a condition names, and none of those with a "!" before their names.
+// Whether the facts have all flags that a condition names, and none of those with a "!" before their names.
 bool Facts::meet (Condition condition) const
 {
     for (auto rest = condition.text; ! rest.empty();)
     {
-        const auto mark = takeFirstMark (rest);
-        if (marks.contains (mark.name) != mark.isWanted)
+        const auto flag = takeFirstFlag (rest);
+        if (flags.contains (flag.name) != flag.isWanted)
             return false;
     }
     return true;

@@ -12,7 +12,7 @@
 
 namespace market
 {
-// Marks of the facts that must be there, with "!" that must not, divided by blanks: "company !limitUp".
+// Flags of the facts that must be there, with "!" that must not, divided by blanks: "company !limitUp".
 struct Condition
 {
     consteval Condition (const char* text);
@@ -37,8 +37,8 @@ struct Sentence
 class Facts
 {
 public:
-    void mark (Mark mark, bool isSo = true) { if (isSo) marks.insert (mark.name); }
-    bool has (Mark mark) const { return marks.contains (mark.name); }
+    void setFlag (Flag flag, bool isSo = true) { if (isSo) flags.insert (flag.name); }
+    bool has (Flag flag) const { return flags.contains (flag.name); }
     bool meet (Condition condition) const;
 
     void tell (Word word, std::string text) { words[word.name] = std::move (text); }
@@ -47,29 +47,29 @@ public:
     std::string textOf (const Sentence& sentence) const { return meet (sentence.condition) ? fillIn (sentence.wording) : ""; }
 
 private:
-    std::set<std::string_view> marks;
+    std::set<std::string_view> flags;
     std::map<std::string_view, std::string> words;
 };
 
 std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts);
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version);
 
-struct WantedMark { std::string_view name; bool isWanted; };
+struct WantedFlag { std::string_view name; bool isWanted; };
 
-// Takes the first mark off a condition such as "company !limitUp". A "!" before a mark says that the mark must not be there.
-constexpr WantedMark takeFirstMark (std::string_view& condition)
+// Takes the first flag off a condition such as "company !limitUp". A "!" before a flag says that the flag must not be there.
+constexpr WantedFlag takeFirstFlag (std::string_view& condition)
 {
-    const auto mark = condition.substr (0, condition.find (' '));
-    condition.remove_prefix (std::min (condition.size(), mark.size() + 1));
-    const bool isWanted = ! mark.starts_with ('!');
-    return { isWanted ? mark : mark.substr (1), isWanted };
+    const auto flag = condition.substr (0, condition.find (' '));
+    condition.remove_prefix (std::min (condition.size(), flag.size() + 1));
+    const bool isWanted = ! flag.starts_with ('!');
+    return { isWanted ? flag : flag.substr (1), isWanted };
 }
 
-// Checks the names of all marks in a condition while the program is compiled.
+// Checks the names of all flags in a condition while the program is compiled.
 consteval Condition::Condition (const char* itsText) : text (itsText)
 {
     for (auto rest = text; ! rest.empty();)
-        checkName (takeFirstMark (rest).name, markNames);
+        checkName (takeFirstFlag (rest).name, flagNames);
 }
 
 // The name in the braces that open at a place in a text, such as "price" in "{price}".

@@ -10,11 +10,11 @@
 
 namespace market
 {
-constexpr uint64_t tradesOfDay = 0x70, flowsOfDay = 0x71, walkOfMarket = 0x5a9e;           // subjects of random numbers
+constexpr uint64_t forTrades = 0x70, forFlows = 0x71, forWalkOfMarket = 0x5a9e;            // subjects of random numbers
 
 static int latestMinute (Progress now) { return std::min (now.minute, tradingMinutesPerDay - 1); }        // the running one, or the last
 static bool publishesReports (const Share& share) { return ! share.isBShare(); }
-static int secondsIntoMinute (Progress now) { return 60 * now.slots / slotsPerMinute; }
+static int secondsIntoMinute (Progress now) { return 60 * now.threeSecondSlots / slotsPerMinute; }
 
 // Estimates the price some minutes ago. It lies between the last price of that minute and the last price of the minute before.
 static int priceMinutesAgo (int minutesAgo, const PathView& minutes, Progress now)
@@ -97,7 +97,7 @@ struct ShareDays::State
         ShareSnapshot snapshot = finishedMinutes.sums;
         snapshot.open = openingPrice();
         snapshot.priceOfWaitingOrder = snapshot.last;
-        if (now < wholeDay && now.slots > 0)
+        if (now < wholeDay && now.threeSecondSlots > 0)
             addRunningMinute (minutes, now, snapshot);
         snapshot.opened = snapshot.lots > 0;
         snapshot.minuteAgo = priceMinutesAgo (1, minutes, now);
@@ -125,14 +125,14 @@ struct ShareDays::State
         if (minuteOfLoadedTrades != now.minute)
             minutes.fillTrades (now.minute, loadedTrades);
         minuteOfLoadedTrades = now.minute;
-        const auto tradesSoFar = std::span (loadedTrades).first (static_cast<size_t> (now.slots));
+        const auto tradesSoFar = std::span (loadedTrades).first (static_cast<size_t> (now.threeSecondSlots));
         for (const auto& trade : tradesSoFar)
             if (trade.hasTrade())
                 addTrade (trade, snapshot);
         const auto latest = findLatestTrade (now.minute, tradesSoFar);
         snapshot.lastLots = latest.lots;
         snapshot.lastTime = latest.time;
-        snapshot.priceOfWaitingOrder = findPriceOfWaitingOrder (now.slots, snapshot.last);
+        snapshot.priceOfWaitingOrder = findPriceOfWaitingOrder (now.threeSecondSlots, snapshot.last);
     }
 
     // Finds the size and the time of the latest trade in a minute, if there was any. The first slot of three seconds has the number 1.
@@ -203,7 +203,7 @@ const IntradayShape& ShareDays::marketWalk (int day) const
     auto& walk = entry->second;
     if (isNew)
     {
-        Random random (randomBits (model.seedFor (walkOfMarket), static_cast<uint64_t> (day)));
+        Random random (randomBits (model.seedFor (forWalkOfMarket), static_cast<uint64_t> (day)));
         for (auto& step : walk)
             step = static_cast<float> (random.normal());
         std::partial_sum (walk.begin(), walk.end(), walk.begin());
@@ -217,8 +217,8 @@ static DayPath::Kind kindOfDay (const Share& share)
     return share.isDemo() && share.scenario != Scenario::limitRun ? DayPath::Kind::lively : DayPath::Kind::share;
 }
 
-uint64_t ShareDays::seedOfFlows (const Share& s, int day) const { return randomBits (model.seedOf (s), flowsOfDay, static_cast<uint64_t> (day)); }
-uint64_t ShareDays::seedOfTrades (const Share& s, int day) const { return randomBits (model.seedOf (s), tradesOfDay, static_cast<uint64_t> (day)); }
+uint64_t ShareDays::seedOfFlows (const Share& s, int day) const { return randomBits (model.seedOf (s), forFlows, static_cast<uint64_t> (day)); }
+uint64_t ShareDays::seedOfTrades (const Share& s, int day) const { return randomBits (model.seedOf (s), forTrades, static_cast<uint64_t> (day)); }
 
 DayPath ShareDays::makeUpMinutes (const Share& s, const DayBar& b) const { return { b, seedOfTrades (s, b.day), marketWalk (b.day), kindOfDay (s) }; }
 
@@ -226,11 +226,11 @@ DayPath ShareDays::makeUpMinutes (const Share& s, const DayBar& b) const { retur
 std::shared_ptr<const DayPath> ShareDays::findStoredMinutes (const Share& share, int day) const
 {
     const auto stored = model.findStoredDay (share, day);
-    return stored != nullptr ? stored->path : nullptr;
+    return stored != nullptr ? stored->minutes : nullptr;
 }
 
 // All minutes of a share's day; null if it isn't traded on that day.
-std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar& bar) const
+std::shared_ptr<const DayPath> ShareDays::minutesOfDay (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
         return nullptr;
@@ -310,7 +310,7 @@ static DailyModel::CapitalChange capitalChangeUntil (int earlierDay, DailyModel:
 static double priceAtEndOf (int day, const std::vector<DayBar>& days)
 {
     const auto next = std::ranges::upper_bound (days, day, {}, &DayBar::day);
-    return next == days.begin() ? next->scale.price (next->previousClose) : std::prev (next)->scale.price (std::prev (next)->lastPrice());
+    return next == days.begin() ? next->units.priceToYuan (next->previousClose) : std::prev (next)->units.priceToYuan (std::prev (next)->lastPrice());
 }
 
 static auto earlierDaysNewestFirst (const std::vector<DayBar>& days) { return days | std::views::reverse | std::views::drop (1); }
@@ -364,7 +364,7 @@ static void addInflows (DayFacts& facts, const DailyModel& model, const Share& s
         if (! bar.traded || tradingDaysAgo > 9)
             continue;
         const auto inflowByLargeOrders = mainForceNetOf (model.flowsOf (share, bar));
-        const auto yuan = bar.scale.wholeYuan (inflowByLargeOrders);
+        const auto yuan = bar.units.amountToWholeYuan (inflowByLargeOrders);
         facts.net9Days += yuan;
         facts.net4Days += tradingDaysAgo <= 4 ? yuan : 0;
         facts.net2Days += tradingDaysAgo <= 2 ? yuan : 0;
@@ -476,17 +476,17 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, un
 // The latest trade is added last, as this may replace the minutes that the other figures are read from.
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned wantedFigures) const
 {
-    const bool withFlows = (wantedFigures & flows) != 0, withTradeCount = (wantedFigures & tradeCount) != 0;
+    const bool areFlowsWanted = (wantedFigures & withFlows) != 0, isTradeCountWanted = (wantedFigures & withTradeCount) != 0;
     if (state.isAheadOf (now))
         state.resetSums();
-    const int firstMinute = state.firstMinuteNeeded (now.minute, withFlows, withTradeCount);
+    const int firstMinute = state.firstMinuteNeeded (now.minute, areFlowsWanted, isTradeCountWanted);
     const auto loaded = loadMinutes (state, share, firstMinute, latestMinute (now));
-    if (withTradeCount)
+    if (isTradeCountWanted)
         state.countNewTrades (loaded.minutes, now.minute);
     auto snapshot = state.snapshotAt (now, loaded.minutes);
-    if (withFlows)
+    if (areFlowsWanted)
         state.addFlows (loaded.minutes, now, snapshot);
-    if ((wantedFigures & latestTrade) != 0 && ! snapshot.hasLatestTrade())
+    if ((wantedFigures & withLatestTrade) != 0 && ! snapshot.hasLatestTrade())
         addLatestTrade (state, share, snapshot);
     return snapshot;
 }
@@ -524,21 +524,21 @@ static bool canTrade (const DayFacts& today, double yuan, int64_t volume)
 {
     constexpr int64_t mostLots = 100000000;
     const auto& bar = today.bar;
-    const double price = std::floor (yuan * bar.scale.stepsPerYuan + 0.5);
+    const double price = std::floor (yuan * bar.units.stepsPerYuan + 0.5);
     const bool isWithinLimits = price >= bar.lowerLimit && price <= bar.upperLimit;
-    return ! today.isAtRest() && isWithinLimits && volume > 0 && volume / bar.scale.sharesPerLot <= mostLots;
+    return ! today.isAtRest() && isWithinLimits && volume > 0 && volume / bar.units.sharesPerLot <= mostLots;
 }
 
 // Adds a user's trade to a simulated day, which also changes the prices and amounts of all later trades.
 static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price, int64_t lots)
 {
     auto newBar = oldDay.bar;
-    const auto newPath = std::make_shared<const DayPath> (oldDay.path->addTradeAndUpdateBar (now, price, lots, newBar));
+    const auto newMinutes = std::make_shared<const DayPath> (oldDay.minutes->addTradeAndUpdateBar (now, price, lots, newBar));
     const int64_t amount = price * lots, amountOfOtherTrades = newBar.amount - amount;
-    const bool isPurchase = price >= (*oldDay.path)[now.minute].last;
+    const bool isPurchase = price >= (*oldDay.minutes)[now.minute].last;
     auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);
-    flowOfOrder (newBar.scale.yuan (amount), isPurchase, newFlows) += amount;
-    return { .bar = newBar, .flows = newFlows, .path = newPath };
+    flowOfOrder (newBar.units.amountToYuan (amount), isPurchase, newFlows) += amount;
+    return { .bar = newBar, .flows = newFlows, .minutes = newMinutes };
 }
 
 // Adds a trade that a user enters by hand to the simulated day. Returns false if the share can't be traded at this price.
@@ -550,9 +550,9 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double yuan, i
     if (! canTrade (state.facts, yuan, volume))
         return false;
     const auto& bar = state.facts.bar;
-    const StoredDay oldDay { .bar = bar, .flows = model.flowsOf (share, bar), .path = path (share, bar) };
-    const auto lots = std::max<int64_t> (1, volume / bar.scale.sharesPerLot);
-    model.storeDay (share, dayWithTrade (oldDay, now, bar.scale.inSteps (yuan), lots));
+    const StoredDay oldDay { .bar = bar, .flows = model.flowsOf (share, bar), .minutes = minutesOfDay (share, bar) };
+    const auto lots = std::max<int64_t> (1, volume / bar.units.sharesPerLot);
+    model.storeDay (share, dayWithTrade (oldDay, now, bar.units.yuanToSteps (yuan), lots));
     state.reloadAtNextCall();
     ++manualTrades;
     return true;
@@ -571,8 +571,8 @@ Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount)
 }
 
 // Turns purchases and sales, which count price steps times lots, into yuan. `amount` is their sum.
-Flows inWholeYuan (const Flows& flows, const Scale& scale, int64_t amount)
+Flows flowsInYuan (const Flows& flows, const Units& units, int64_t amount)
 {
-    return scale.stepsPerYuan == scale.sharesPerLot ? flows : scaledFlows (flows, scale.wholeYuan (amount), amount);
+    return units.stepsPerYuan == units.sharesPerLot ? flows : scaledFlows (flows, units.amountToWholeYuan (amount), amount);
 }
 } // namespace market

@@ -30,7 +30,7 @@ struct DayFacts
     bool    isAtRest() const { return ! bar.traded || isFromFile; }      // nothing changes on this day
 };
 
-// A share at one moment, in the whole numbers of its scale.
+// A share at one moment, in the units of its bar.
 struct ShareSnapshot
 {
     bool    opened = false;               // something was traded today
@@ -40,13 +40,13 @@ struct ShareSnapshot
     int64_t lastLots = 0, lastTime = 0;   // of the latest trade
     bool    hasLatestTrade() const { return lastLots > 0; }
     int64_t bought = 0;                   // lots bought from asks
-    Flows   flows {};                     // in the scale of the amount
+    Flows   flows {};                     // in the units of the amount
 };
 
 class ShareDays
 {
 public:
-    enum Figures : unsigned { prices = 0, flows = 1, latestTrade = 2, tradeCount = 4, everything = 7 };
+    enum Figures : unsigned { onlyPrices = 0, withFlows = 1, withLatestTrade = 2, withTradeCount = 4, withEverything = 7 };
 
     ShareDays (const Directory& directory, DailyModel& model, const Company& company);
     explicit ShareDays (const ShareDays& other);             // the same shares, of which nothing is kept yet
@@ -57,7 +57,7 @@ public:
     struct CopiedMinutes { PathView view; std::vector<Minute> copies; std::shared_ptr<const DayPath> ownerOfManualTrades; };
     void        copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const;
     bool        staysAsAtOpening (const Share& share, int day) const { return facts (share, day).isAtRest(); }
-    std::shared_ptr<const DayPath> path (const Share& share, const DayBar& bar) const;        // any day
+    std::shared_ptr<const DayPath> minutesOfDay (const Share& share, const DayBar& bar) const;    // any day
     std::shared_ptr<const DayPath> minutesOfToday (const Share& share, int day) const;        // kept: asked for again and again
     void        findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& prices) const;  // at the end of each minute
     int         findPrice (const Share& share, const DayBar& bar, int minute) const;
@@ -94,6 +94,8 @@ private:
 };
 
 Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount);
-Flows inWholeYuan (const Flows& flows, const Scale& scale, int64_t amount);              // amount: their sum, in steps times lots
+Flows flowsInYuan (const Flows& flows, const Units& units, int64_t amount);              // amount: their sum, in steps times lots
+inline Flows flowsInYuan (const Flows& flowsOfDay, const DayBar& bar) { return flowsInYuan (flowsOfDay, bar.units, bar.amount); }
+inline Flows flowsInYuan (const ShareSnapshot& now, const Units& units) { return flowsInYuan (now.flows, units, now.amount); }
 
 } // namespace market

@@ -15,7 +15,7 @@ namespace
 {
 constexpr int mostDaysOfList = 800, mostYearsOfList = 6;
 constexpr double sharesPerLot = 100, mostLotsOwedPerShare = 4e-6, mostLotsBorrowedPerShare = 2e-5;
-enum Subject : uint64_t { marginPart = 0xd2, forecastError = 0xd4, kindsOfBuyersOnDay = 0xd5, shortPart = 0xda, marginTrades = 0xdb };
+enum Subject : uint64_t { forMarginLoans = 0xd2, forForecasts = 0xd4, forKindsOfBuyers = 0xd5, forShortSales = 0xda, forMarginTrades = 0xdb };
 
 enum BuyerFlag { funds = 1, privateFunds = 2, foreigners = 4, socialSecurity = 8, insurers = 16, marginBuyers = 512 };
 constexpr std::array institutions { funds, privateFunds, foreigners, socialSecurity, insurers };
@@ -94,7 +94,7 @@ double ShareFigures::priceEarningsAt (double price, const Share& share, int day,
 // Adds the price-earnings ratio of a day to a list, unless the company has published no profit by then.
 void ShareFigures::addPriceEarnings (const Share& share, const DayBar& bar, int64_t timeOfReports, std::vector<DayFigure>& list) const
 {
-    const double ratio = priceEarningsAt (bar.scale.price (bar.lastPrice()), share, bar.day, timeOfReports);
+    const double ratio = priceEarningsAt (bar.units.priceToYuan (bar.lastPrice()), share, bar.day, timeOfReports);
     if (ratio != 0)
         list.push_back ({ midnightOf (bar.day), ratio });
 }
@@ -116,7 +116,7 @@ std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int fi
 void ShareFigures::addReportsOfMorning (const Share& share, const DayBar& today, double& ratio) const
 {
     const auto thisMorning = midnightOf (today.day);
-    const double newRatio = priceEarningsAt (today.scale.price (today.previousClose), share, today.day, thisMorning);
+    const double newRatio = priceEarningsAt (today.units.priceToYuan (today.previousClose), share, today.day, thisMorning);
     if (newRatio != 0)
         ratio = newRatio;
 }
@@ -213,7 +213,7 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
     const auto bars = model.days (*share, dayBefore, dayBefore);
     if (bars.empty())
         return {};
-    const double price = bars[0].scale.price (bars[0].lastPrice()), value = price * model.totalShares (*share, dayBefore);
+    const double price = bars[0].units.priceToYuan (bars[0].lastPrice()), value = price * model.totalShares (*share, dayBefore);
     const int dayOfLatestTrade = model.latestTradingDay (*share, dayBefore);
     const auto report = companies.latestReport (*share, time);
     const auto multipleOf = [&] (double figure) { return figure != 0 ? value / figure : 0; };
@@ -307,7 +307,7 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
 // Makes up how many yuan investors owe that they borrowed to buy a share: 1.3 to 2.4 times what is usually traded of it in a day.
 double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
 {
-    const double daysOfTrade = 1.3 + 1.1 * slowlyChangingFraction (model.seedOf (share), marginPart, bar.day);
+    const double daysOfTrade = 1.3 + 1.1 * slowlyChangingFraction (model.seedOf (share), forMarginLoans, bar.day);
     return std::floor (DailyModel::usualTurnover (share) * daysOfTrade * share.usualValue());
 }
 
@@ -368,7 +368,7 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     const auto days = latestDays (model, *share, clock.present().day - 1);
     if (days.size() < 2)
         return std::nullopt;
-    const auto randomForMoney = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (days.back().day));
+    const auto randomForMoney = randomBits (model.seedOf (*share), forMarginTrades, static_cast<uint64_t> (days.back().day));
     auto figures = borrowedMoney (*share, days, randomForMoney);
     figures += borrowedShares (*share, days, randomBits (randomForMoney));
     return figures;
@@ -379,7 +379,7 @@ static const DayBar& barDaysAgo (size_t count, const std::vector<DayBar>& days) 
 // Makes up how many yuan investors borrowed and repaid on the last day to trade a share, and how their debt has grown.
 MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
-    const double debt = marginBalance (share, days.back()), amount = days.back().scale.yuan (days.back().amount);
+    const double debt = marginBalance (share, days.back()), amount = days.back().units.amountToYuan (days.back().amount);
     const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, barDaysAgo (count, days)); };
     const double partOfTrade = 0.03 + 0.05 * randomFraction (random), borrowedForOneDay = std::floor (amount * partOfTrade);
     const double growth = growthIn (1), newDebt = std::max (growth, 0.0), settledDebt = std::max (-growth, 0.0);
@@ -390,18 +390,18 @@ MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector
 // Makes up how many borrowed shares investors owe at the end of a day.
 static double sharesOwed (int day, double circulatingShares, uint64_t seed)
 {
-    return sharesPerLot * std::floor (circulatingShares * mostLotsOwedPerShare * slowlyChangingFraction (seed, shortPart, day));
+    return sharesPerLot * std::floor (circulatingShares * mostLotsOwedPerShare * slowlyChangingFraction (seed, forShortSales, day));
 }
 
 // Makes up how many borrowed shares investors sold and returned on the last day, and what they owe.
 MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
     const auto &today = days.back(), &dayBefore = barDaysAgo (1, days);
-    const double circulatingShares = model.circulatingShares (share, today.day), volume = static_cast<double> (today.scale.shares (today.lots));
+    const double circulatingShares = model.circulatingShares (share, today.day), volume = static_cast<double> (today.units.lotsToShares (today.lots));
     const double owed = sharesOwed (today.day, circulatingShares, model.seedOf (share));
     const double growth = owed - sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
     const double lots = std::floor (volume * mostLotsBorrowedPerShare * randomFraction (random)), soldAndReturned = lots * sharesPerLot;
-    return { .shortBalance = std::floor (owed * today.scale.price (today.close)),
+    return { .shortBalance = std::floor (owed * today.units.priceToYuan (today.close)),
              .sold = soldAndReturned + std::max (growth, 0.0), .covered = soldAndReturned + std::max (-growth, 0.0), .volume = volume };
 }
 
@@ -438,7 +438,7 @@ void ShareFigures::addForecasts (const Share& share, const YearFigures& report, 
     const double simulatedProfit = companies.profitOf (share, nextYear, firstQuarter, lastQuarter);
     for (const auto occasion : occasions)
     {
-        const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (nextYear) * occasions.size() + occasion);
+        const auto random = randomBits (share.key, forForecasts, static_cast<uint64_t> (nextYear) * occasions.size() + occasion);
         const auto day = dayOfForecast (occasion, share, report.published, random);
         if (day > clock.now())
             continue;
@@ -467,7 +467,7 @@ int ShareFigures::kindsOfBuyers (const Share& share, const DayBar& bar, int64_t 
 {
     if (! bar.traded || bar.amount == 0)
         return 0;
-    const auto random = randomBits (model.seedOf (share), kindsOfBuyersOnDay, static_cast<uint64_t> (bar.day));
+    const auto random = randomBits (model.seedOf (share), forKindsOfBuyers, static_cast<uint64_t> (bar.day));
     return buyers.flagsOf (share, bar, time) | makeUpInstitution (random) | makeUpMarginBuyers (share, random);
 }
 

@@ -257,7 +257,7 @@ std::vector<std::string> Signals::namesOf (SignalSet signals)
 ShareSnapshot Signals::tradeUntil (Progress now, const Share& share, const DayBar& bar, bool withFlows) const
 {
     if (now < wholeDay)
-        return shares.snapshot (share, bar.day, now, withFlows ? ShareDays::flows : ShareDays::prices);
+        return shares.snapshot (share, bar.day, now, withFlows ? ShareDays::withFlows : ShareDays::onlyPrices);
     return { .opened = true, .open = bar.open, .high = bar.high, .low = bar.low, .last = bar.close,
              .lots = bar.lots, .amount = bar.amount, .flows = withFlows ? model.flowsOf (share, bar) : Flows() };
 }
@@ -284,7 +284,7 @@ static std::vector<double> priceFactors (const std::vector<DayBar>& days)
 {
     if (days.empty())
         return {};
-    const double yuanPerPriceStep = days.back().scale.price (1);
+    const double yuanPerPriceStep = days.back().units.priceToYuan (1);
     std::vector<double> factors (days.size(), yuanPerPriceStep);
     for (size_t day = days.size() - 1; day > 0; --day)
         factors[day - 1] = factors[day] * days[day].exRightsFactor;

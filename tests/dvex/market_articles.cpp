@@ -65,7 +65,7 @@ TEST (ArticleNames, AreAllFoundSomewhere)
     ASSERT_FALSE (finders.empty());
     const auto found = std::regex_replace (finders, std::regex ("(has|textOf) \\(\"\\w+\"\\)"), "");         // those only ask for a name
     using Names = std::span<const std::string_view>;
-    for (const auto names : { Names (markNames), Names (wordNames), Names (exhibitNames) })
+    for (const auto names : { Names (flagNames), Names (wordNames), Names (exhibitNames) })
         for (const auto name : names)
             EXPECT_NE (found.find ('"' + std::string (name) + '"'), std::string::npos) << name;
 }
