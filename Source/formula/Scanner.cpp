@@ -18,8 +18,7 @@ bool isNameCharacter (char c)
         || std::string_view ("%_\\^`}~").find (c) != std::string_view::npos;
 }
 
-// Blanks that come with text from web pages and input methods: no-break, ideographic, without width.
-// Gives how many bytes such a blank has; 0 if the text doesn't begin with one.
+// How many bytes a blank has that comes from web pages or input methods (no-break, ideographic, without width). 0: the text begins with none.
 size_t getSpecialBlankLength (std::string_view rest)
 {
     for (const std::string_view blank : { "\u00a0", "\u3000", "\u200b", "\ufeff" })
@@ -37,8 +36,7 @@ int getHexDigit (char c)
 
 }
 
-// Goes on by one byte, and counts lines and columns as an editor shows them: a Chinese character takes two columns, and a tab leads to the next
-// multiple of four.
+// Goes on by one byte, and counts lines and columns as editors do: a Chinese character takes two, and a tab leads to the next multiple of four.
 void Scanner::advance()
 {
     const auto c = static_cast<uint8_t> (peek());

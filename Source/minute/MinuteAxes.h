@@ -1,5 +1,4 @@
-// The axes of minute charts: trading days side by side along the time axis, values beside each pane. The panes take their grid
-// lines from the marks. Axes leave the mouse to the chart, which tells them where it is.
+// The axes of minute charts: trading days side by side, and values beside each pane. The panes take their grid lines from the marks.
 #pragma once
 
 #include <span>

@@ -1,5 +1,4 @@
-// 分时冲关: marks a minute in which a stock breaks to a new high of the day on heavy volume, or rises again after a narrow pause.
-// The first mark of a day is ★一冲, the second ★双冲; there are no more.
+// 分时冲关: marks the first two minutes of a day (★一冲, ★双冲) in which a stock breaks out on heavy volume, or rises again after a pause.
 #pragma once
 
 #include "minute/MinuteIndicators.h"

@@ -1,5 +1,4 @@
-// The minutes of one security: its live day with up to four days before it, or one past day alone. Whatever was asked for
-// and has not come is asked for again; what is drawn stays meanwhile.
+// The minutes of one security: its live day with up to four days before it, or one past day alone. Failed requests are repeated.
 #pragma once
 
 #include <map>

@@ -1,5 +1,6 @@
 #include "minute/MinuteIndicatorView.h"
 
+#include "widgets/Dashes.h"
 #include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
@@ -21,23 +22,14 @@ void MinuteIndicatorBaseView::paint (juce::Graphics& g)
     drawContent (g);
 }
 
-// Draws dashes as rectangles, which is much faster than the toolkit's dashed lines.
-static void drawHorizontalGridLine (juce::Graphics& g, int y, int width, bool isDashed)
+// Draws a line of the grid, which is given as a rectangle one pixel wide or one pixel high. Upright lines have longer dashes.
+static void drawGridLine (juce::Graphics& g, juce::Rectangle<int> line, bool isDashed)
 {
-    if (! isDashed)
-        return g.fillRect (0, y, width, 1);
-    constexpr int dash = 3, gap = 4;
-    for (int x = 0; x < width; x += dash + gap)
-        g.fillRect (x, y, dash, 1);
-}
-
-static void drawVerticalGridLine (juce::Graphics& g, int x, int height, bool isDashed)
-{
-    if (! isDashed)
-        return g.fillRect (x, 0, 1, height);
-    constexpr int dash = 4, gap = 5;
-    for (int y = 0; y < height; y += dash + gap)
-        g.fillRect (x, y, 1, dash);
+    const bool isUpright = line.getHeight() > line.getWidth();
+    if (isDashed)
+        drawDashes (g, line, /*dash*/ isUpright ? 4 : 3, /*gap*/ isUpright ? 5 : 4);
+    else
+        g.fillRect (line);
 }
 
 // Draws a grid line at each marked value and time.
@@ -46,14 +38,14 @@ void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
     g.setColour (findColour (skin::minute::grid));
     for (const auto& value : valueAxis.getMarks())
         if (value.drawLine)
-            drawHorizontalGridLine (g, (int) value.position, getWidth(), value.dashed);
+            drawGridLine (g, { 0, (int) value.position, getWidth(), 1 }, value.dashed);
     for (const auto& day : timeAxis.getDays())
     {
         if (day.drawLine)
-            drawVerticalGridLine (g, timeAxis.xInPane (day), getHeight(), day.dashed);
+            drawGridLine (g, { timeAxis.xInPane (day), 0, 1, getHeight() }, day.dashed);
         for (const auto& time : day.getMarksBetweenEnds())
             if (hasGridLine (time))
-                drawVerticalGridLine (g, timeAxis.xInPane (time), getHeight(), time.dashed);
+                drawGridLine (g, { timeAxis.xInPane (time), 0, 1, getHeight() }, time.dashed);
     }
 }
 

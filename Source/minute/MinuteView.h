@@ -1,5 +1,4 @@
-// The minute chart: a security's day as a line, with up to four days before it, other securities over it and indicators below.
-// Small charts follow lists and have neither buttons nor menus.
+// The minute chart: up to five days as a line, other securities over it, indicators below. Small charts follow lists, without buttons or menus.
 #pragma once
 
 #include "QZ_Common/PopupMenu.h"

@@ -318,17 +318,7 @@ void MinuteView::fillOverlayMenu (PopupMenu& menu) const
 {
     if (isOffered (getWatchLists().showStockSelectDialog))
         menu.addItem (overlayChooser, "叠加指定品种"_s);
-    const auto names = pricePane.getOverlayNames();
-    if (names.size() == 1)
-        menu.addItem (removeAllOverlays, "删除叠加品种"_s);
-    if (names.size() < 2)
-        return;
-    PopupMenu removal;
-    removal.addItem (removeAllOverlays, "删除全部品种"_s);
-    removal.addSeparator();
-    for (int i = 0; i < names.size(); ++i)
-        removal.addItem (removeFirstOverlay + i, names[i]);
-    menu.addSubMenu ("删除叠加品种"_s, removal);
+    addRemovalOfOverlays (menu, pricePane.getOverlayNames(), removeAllOverlays, removeFirstOverlay);
 }
 
 void MinuteView::showOverlayMenu (juce::Component& button)

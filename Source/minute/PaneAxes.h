@@ -1,5 +1,4 @@
-// The axes of the minute chart: its days, prices at the left and changes at the right of the price pane, and the values of an
-// indicator pane.
+// The axes of the minute chart: its days, prices at the left and changes at the right of the price pane, and values of an indicator pane.
 #pragma once
 
 #include "QZ_Common/Text.h"

@@ -1,5 +1,4 @@
-// The upper pane of the minute chart: the price line with its average or, for the main indices, the leading line; prices at the
-// left, changes at the right, and up to three other securities over it.
+// The upper pane of the minute chart: the price line with its average or, for the main indices, the leading line, and other securities over it.
 #pragma once
 
 #include "minute/MinuteIndicatorView.h"

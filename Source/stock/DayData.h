@@ -5,6 +5,7 @@
 
 #include "QZ_Common/LiveObject.h"
 #include "QZ_Common/Text.h"
+#include "stock/StockFigures.h"
 
 // Those rows of a growing list that a panel shows: the last ones, or the same rows all the time after the user has paged up.
 class ShownRows
@@ -47,9 +48,8 @@ public:
     void pause() { unsubscribe(); }                      // keeps the records; setCode brings what came meanwhile
 
     const v1::ObjInfo& getSecurity() const { return security; }
-    int    getDecimals() const { return security.decimals < 0 ? 2 : security.decimals; }
-    int    getSharesPerLot() const { return std::max (1, security.sharesPerLot); }       // a lot (手) is the unit of trade, mostly 100 shares
-    juce::String formatLots (int64_t shares) const { return formatFixed (static_cast<double> (shares) / getSharesPerLot(), 0); }
+    int    getDecimals() const { return getPriceDecimals (security); }
+    juce::String formatLots (int64_t shares) const { return formatFixed (static_cast<double> (shares) / getSharesPerLot (security), 0); }
     double getPreviousClose() const { return previousClose; }
 
     ShownRows shownRows;

@@ -32,8 +32,7 @@ void DayPanel::openAsFullPage()
         openFullPage ({ .sender = getComponentName(), .params = params });
 }
 
-// The arrow keys move through the list, and Return opens the list as a full page. On the full page, Page Up and Page Down lead to the
-// previous and the next security.
+// The arrow keys move through the list, and Return opens it as a full page. There, Page Up and Page Down lead to another security.
 bool DayPanel::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;

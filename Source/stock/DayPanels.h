@@ -1,5 +1,4 @@
-// The day's trades and traded prices of one security, each as a narrow list and as a full page. Arrow keys and the wheel page
-// through them; on the full pages Page Up and Page Down step through the list that the security was chosen from.
+// The day's trades and traded prices of one security, each as a narrow list and as a full page.
 #pragma once
 
 #include <unordered_map>

@@ -129,8 +129,7 @@ int getSharesPerLot (const v1::ObjInfo& security) { return std::max (1, security
 // Stands in place of a figure that the exchange doesn't give.
 juce::String getTextForMissingValue() { return "一"_s; }
 
-// The text and colour of the figure with this label, for instance 最高, the day's highest price. As long as there are no figures of today, only
-// yesterday's closing price (昨收) is known.
+// The text and colour of a figure by its label, such as 最高, the day's highest price. Without figures of today, only yesterday's close (昨收) is known.
 StockFigure getStockFigure (const juce::String& label, const v1::Dyna& quote, const v1::ObjInfo& security, bool hasFiguresOfToday)
 {
     const auto* figure = findRow (figures, &Figure::label, label);

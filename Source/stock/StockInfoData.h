@@ -13,9 +13,7 @@ public:
     void setCode (const juce::String& code);                                     // an empty code changes nothing
     void pause() { subscription = nullptr; }                                     // setCode takes the subscription up again
 
-    // Zero before the first quote. Trade counts are -1 where the exchange has none; share capital is that of the company's
-    // latest report if published.
-    v1::Dyna getLatestQuote() const;
+    v1::Dyna getLatestQuote() const;                                             // zero before the first one
     v1::FiveOrder getFiveOrder() const;
     const v1::ObjInfo& getSecurity() const { return security; }
     bool isBeforeFirstTrade() const { return quote && IFullQuoteStock::is_time2clear (*quote); }         // new day, nothing traded yet

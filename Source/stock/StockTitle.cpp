@@ -10,16 +10,12 @@ namespace
 {
 juce::Font makeDigitFont (float height = 18.0f) { return { "Arial", height, juce::Font::plain }; }
 
-struct DayColours { int text, glow; };
-
-// The colours of the texts and of the glow behind them, for a price that has risen or fallen by this much since yesterday.
-DayColours coloursOf (double change)
+// The colour of the glow behind the texts, for a price that has risen or fallen by this much since yesterday.
+int getColourOfGlow (double change)
 {
     if (change > 0)
-        return { skin::window::rise, skin::stockInfo::glowRising };
-    if (change < 0)
-        return { skin::window::fall, skin::stockInfo::glowFalling };
-    return { skin::window::flat, skin::stockInfo::glowFlat };
+        return skin::stockInfo::glowRising;
+    return change < 0 ? skin::stockInfo::glowFalling : skin::stockInfo::glowFlat;
 }
 
 // Draws a round glow in the upper left corner.
@@ -36,7 +32,7 @@ void drawGlow (juce::Graphics& g, juce::Colour colour, juce::Rectangle<int> area
 void drawChange (juce::Graphics& g, double change, const juce::String& text, juce::Rectangle<float> area)
 {
     const auto digitFont = makeDigitFont();
-    g.setColour (getSkinColour (coloursOf (change).text));
+    g.setColour (getSkinColour (getColourOfChange (change)));
     if (change > 0)
     {
         const auto signFont = makeYaHeiFont (16.0f);
@@ -54,7 +50,7 @@ void CStockInfoTitle::paint (juce::Graphics& g)
 {
     const auto quote = data.getLatestQuote();
     drawFrame (g, skin::stockInfo::titleFrame);
-    drawGlow (g, getSkinColour (coloursOf (quote.change).glow), getLocalBounds());
+    drawGlow (g, getSkinColour (getColourOfGlow (quote.change)), getLocalBounds());
     constexpr int marginOfName = 12, marginOfPrice = 13, gapBetweenRows = 3;
     const int width = getWidth(), height = getHeight(), widthInFrame = width - 2, heightInFrame = height - 2;
     const juce::Rectangle<int> nameCell (marginOfName, heightInFrame / 4, widthInFrame / 12 * 5, heightInFrame / 4);
@@ -81,7 +77,7 @@ void CStockInfoTitle::drawPriceAndChange (juce::Graphics& g, const v1::Dyna& quo
     const bool hasPrice = quote.last != 0;
     const auto price = hasPrice ? formatFixed (quote.last, decimals) : getTextForMissingValue();
     const auto fontOfMissingText = makeYaHeiFont (18.0f);
-    g.setColour (getSkinColour (coloursOf (quote.change).text));
+    g.setColour (getSkinColour (getColourOfChange (quote.change)));
     g.setFont (hasPrice ? makeDigitFont() : fontOfMissingText);
     drawText (g, price, priceCell, juce::Justification::centredLeft);
 

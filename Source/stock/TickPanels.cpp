@@ -51,9 +51,6 @@ void drawArrow (juce::Graphics& g, juce::Rectangle<float> cell, bool pointsUp)
     drawBar (headHeight, shaftWidth, bottom - top - headHeight);
 }
 
-// The volume of a trade has the colour of a rise only if the price has risen.
-int getVolumeColour (bool hasPriceRisen) { return hasPriceRisen ? skin::window::rise : skin::window::fall; }
-
 void drawDashes (juce::Graphics& g, juce::Rectangle<float> line)
 {
     constexpr float dashLength = 4, gapLength = 4;
@@ -150,7 +147,7 @@ void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick&
     const bool isPreviousPriceKnown = previousPrice > 0;
     const bool hasRisen = isPreviousPriceKnown && tick.price > previousPrice;
     const bool hasFallen = isPreviousPriceKnown && tick.price < previousPrice;
-    const int volumeColour = getVolumeColour (hasRisen);
+    const int volumeColour = hasRisen ? skin::window::rise : skin::window::fall;
     g.setColour (getSkinColour (volumeColour));
     if (hasRisen || hasFallen)
         drawArrow (g, places.arrow, hasRisen);

@@ -1,6 +1,6 @@
 #include "K_Chart/drawing/Figure.h"
 
-#include "K_Chart/pane/Dashes.h"
+#include "widgets/Dashes.h"
 #include "widgets/Fonts.h"
 #include "widgets/QuickRenderer.h"
 

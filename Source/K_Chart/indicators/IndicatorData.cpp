@@ -215,8 +215,6 @@ bool CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
     return true;
 }
 
-bool CFormula_Data::setFormulaByName (const juce::String& name) { return setFormula (CFormulaMgr::getInstance()->getFormula (name.toStdString())); }
-
 // Computes the indicator for all bars of the chart. False: there is nothing to compute.
 bool CFormula_Data::calculate()
 {

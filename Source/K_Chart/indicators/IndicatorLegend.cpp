@@ -31,8 +31,7 @@ std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool hasFig
     return texts;
 }
 
-// Draws texts side by side. A text that doesn't fit as a whole is left out with all that follow it: half a number would read as another number.
-// Returns the x at which further texts may begin.
+// Draws texts side by side, up to the first that doesn't fit as a whole: half a number would read as another. Returns where further ones may begin.
 int drawLegendTexts (juce::Graphics& g, const std::vector<LegendText>& texts, juce::Rectangle<int> area)
 {
     for (const auto& text : texts)

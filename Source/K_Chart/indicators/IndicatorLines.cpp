@@ -1,6 +1,6 @@
 // Output lines in their styles.
 #include "K_Chart/indicators/IndicatorCanvas.h"
-#include "K_Chart/pane/Dashes.h"
+#include "widgets/Dashes.h"
 #include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 

@@ -27,8 +27,7 @@ NumberFormat findNumberFormat (const CFormula& formula)
 NumberKind isSpecialDataIndicator (const CFormula& formula) { return findNumberFormat (formula).kind; }
 int getIndicatorDecimals (const CFormula& formula)          { return findNumberFormat (formula).decimals; }
 
-// A value of an indicator with its name: "DIFF:0.12", "VOL:5万", or "DEA:--" if there is no value. With decimals below 0, the number gets as many
-// as is usual for the indicator.
+// A value of an indicator with its name: "DIFF:0.12", or "DEA:--" if there is no value. Below 0 decimals: as many as are usual for the indicator.
 juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value, int decimals)
 {
     constexpr double sharesPerLot = 100.0;               // volumes are written in lots

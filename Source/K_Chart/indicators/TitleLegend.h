@@ -1,5 +1,4 @@
-// The line above the candles: the security, the formulas over the candles with their values at the bar under the
-// cross-hair, and the securities laid over the chart.
+// The line above the candles: the security, the formulas over the candles with their values, and the securities laid over the chart.
 #pragma once
 
 #include <map>

@@ -51,22 +51,6 @@ void addSubMenu (PopupMenu& menu, const juce::String& title, const Choices& choi
     addChoices (subMenu, choices, tickedNumber);
     menu.addSubMenu (title, subMenu, shortcut);
 }
-
-// Adds entries that remove the other securities from the chart.
-void addRemovalOfOverlays (PopupMenu& menu, const std::vector<OverlayLegend>& otherSecurities)
-{
-    if (otherSecurities.empty())
-        return;
-    if (otherSecurities.size() == 1)
-        return menu.addItem (removeAllOverlays, "删除叠加品种"_s);
-    PopupMenu subMenu;
-    subMenu.addItem (removeAllOverlays, "删除全部品种"_s);
-    subMenu.addSeparator();
-    int entry = removeFirstOverlay;
-    for (const auto& security : otherSecurities)
-        subMenu.addItem (entry++, security.name);
-    menu.addSubMenu ("删除叠加品种"_s, subMenu);
-}
 }
 
 ChartMenus::ChartMenus (QZ_KChart& owner) : chart (owner), indicatorMenu (chart.getPricePane(), chart.getIndicators(), chart.getChooser()) {}
@@ -81,7 +65,10 @@ void ChartMenus::fillButtonMenu (ChartButton button, PopupMenu& menu)
     else if (button == ChartButton::overlay)
     {
         menu.addItem (overlaySecurity, "叠加指定品种"_s);
-        addRemovalOfOverlays (menu, chart.getPricePane().getOverlayLegend());
+        juce::StringArray names;
+        for (const auto& security : chart.getPricePane().getOverlayLegend())
+            names.add (security.name);
+        addRemovalOfOverlays (menu, names, removeAllOverlays, removeFirstOverlay);
     }
 }
 

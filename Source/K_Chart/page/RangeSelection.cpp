@@ -1,7 +1,7 @@
 #include "K_Chart/page/RangeSelection.h"
 
-#include "K_Chart/pane/Dashes.h"
 #include "QZ_Common/PopupMenu.h"
+#include "widgets/Dashes.h"
 #include "widgets/Dialogs.h"
 #include "widgets/SkinColourIds.h"
 

@@ -2,10 +2,10 @@
 
 #include <ranges>
 
-#include "K_Chart/pane/Dashes.h"
 #include "K_Chart/pane/Overlay.h"
 #include "K_Chart/series/BarSeries.h"
 #include "QZ_Common/Text.h"
+#include "widgets/Dashes.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 

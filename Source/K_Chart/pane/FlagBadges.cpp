@@ -122,8 +122,7 @@ void CUniverseSymbol::openPopup (const std::vector<SymbolItem>& column)
     repaint();
 }
 
-// Opens a pop-up with all badges of a bar when the mouse is on the lowest one. Another pop-up closes, unless the mouse is on
-// the place to which it rises.
+// Opens a pop-up with all badges of a bar when the mouse is on the lowest one. Another closes, unless the mouse is where it rises to.
 void CUniverseSymbol::mouseAt (juce::Point<float> position)
 {
     const auto placeOfPopup = animator.getComponentDestination (&popup).toFloat();

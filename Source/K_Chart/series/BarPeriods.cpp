@@ -2,8 +2,7 @@
 
 #include "QZ_Common/BeijingTime.h"
 
-// The number of the day, week, month or quarter in Beijing: times with the same number belong to the same bar. For the shorter bars within a day,
-// the time itself is the number.
+// The number of the day, week, month or quarter in Beijing, or the time itself for shorter bars. Times with the same number belong to the same bar.
 int64_t getPeriodNumber (int period, int64_t time)
 {
     if (period < dayBars)

@@ -1,5 +1,4 @@
-// The bars of one security and period, live to the last trade, and the range of them that is on show. Earlier bars come in
-// the background, before the user reaches them.
+// The bars of one security and period, live to the last trade, and which are on show. Earlier ones are loaded before the user reaches them.
 #pragma once
 
 #include "K_Chart/series/GraphData.h"

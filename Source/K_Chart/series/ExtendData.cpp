@@ -188,7 +188,7 @@ CExtend_LDQK::CExtend_LDQK()
 // The library has the results of past days and those of the newest day apart.
 void CExtend_LDQK::ask()
 {
-    history.ask ([asked = code.toStdString()] (JsonCallback callback) { fundRotation::getHistoryResult (asked, std::move (callback)); });
+    question.ask ([asked = code.toStdString()] (JsonCallback callback) { fundRotation::getHistoryResult (asked, std::move (callback)); });
     newestDay.ask ([asked = code.toStdString()] (JsonCallback callback) { fundRotation::getNewestResult (asked, std::move (callback)); });
 }
 
@@ -200,10 +200,10 @@ static void readBuyers (const juce::var& record, FiguresByDay& buyersByDay)
         buyersByDay[day] = readInt (record, "flag");
 }
 
-void CExtend_LDQK::historyArrived (const juce::var& answer)
+void CExtend_LDQK::answerArrived (const juce::var& history)
 {
     pastBuyers.clear();
-    for (const auto& record : readElements (answer, "data"))
+    for (const auto& record : readElements (history, "data"))
         readBuyers (record, pastBuyers);
     changed.call();
 }
@@ -230,7 +230,7 @@ void CExtend_Valuation::ask()
         return;
     constexpr int numDays = 800;                         // of trading: the indicators look back three years at most, some 720 days
     const auto share = code.toStdString();
-    shareQuestion.ask ([share] (JsonCallback callback) { dvex::QZdata_getPE (share, numDays, std::move (callback)); });
+    question.ask ([share] (JsonCallback callback) { dvex::QZdata_getPE (share, numDays, std::move (callback)); });
 
     const auto industry = dvex::QZdata_getIndustryBlockWithObj (share);
     industryName = juce::String (industry.name);
@@ -246,7 +246,7 @@ void CExtend_Valuation::ask()
 
 void CExtend_Valuation::clear()
 {
-    shareQuestion.cancel();
+    question.cancel();
     industryQuestion.cancel();
     industryQuote = nullptr;
     industryChangeToday = 0;

@@ -17,16 +17,18 @@ public:
     virtual ~ExtendReader() = default;
 
     void request (const juce::String& newCode);          // another security: drops what is held and asks
-    virtual void reload() = 0;                           // after the connection came back or another day began
-    virtual bool isAnswered() const = 0;
+    virtual void reload() { question.askAgain(); }       // after the connection came back or another day began
+    bool isAnswered() const { return question.isAnswered(); }
 
     CallbackList<> changed;                              // after a change of the data held
 
 protected:
     virtual void clear() = 0;
     virtual void ask() = 0;
+    virtual void answerArrived (const juce::var& answer) = 0;
 
     juce::String code;
+    LibraryQuestion question { [this] (const juce::var& answer) { answerArrived (answer); } };
 };
 
 // One value per bar, from firstValid on. Bars before the first record of the answer have none.
@@ -48,17 +50,13 @@ public:
     struct Aligned { DayValues netBuying, balance; };
     Aligned align (const Bars& bars) const;              // a day without trade: 0; after the last one published: none
 
-    void reload() override { question.askAgain(); }
-    bool isAnswered() const override { return question.isAnswered(); }
-
 private:
     struct Published { FiguresByDay netBuying, balance; };
     void clear() override { published = {}; }
     void ask() override;
-    void answerArrived (const juce::var& answer);
+    void answerArrived (const juce::var& answer) override;
 
     Published published;
-    LibraryQuestion question { [this] (const juce::var& answer) { answerArrived (answer); } };
 };
 
 class CForecast_F10 final : public ExtendReader          // 预期业绩, 预期同比
@@ -68,23 +66,19 @@ public:
     Aligned align (const Bars& bars) const;              // on the days of publication only
     Aligned alignGrowth (const Bars& bars) const;        // in percent of the last finished year; none between a profit and a loss
 
-    void reload() override { question.askAgain(); }
-    bool isAnswered() const override { return question.isAnswered(); }
-
 private:
     struct Figures { double income = invalidValue, profit = invalidValue; };
     struct Report { int64_t endOfLastYear, publicationDay; Figures figures; };       // days since 1970
 
     void clear() override { forecasts = {}; growth = {}; }
     void ask() override;
-    void answerArrived (const juce::var& answer);
+    void answerArrived (const juce::var& answer) override;
     static std::vector<Report> readReports (const juce::var& answer, const char* list);
     static Figures findFigures (const std::vector<Report>& newestFirst, int64_t endOfYear);
     struct Published { FiguresByDay income, profit; };
     static Aligned alignPublished (const Bars& bars, const Published& published);
 
     Published forecasts, growth;                         // growth: in percent
-    LibraryQuestion question { [this] (const juce::var& answer) { answerArrived (answer); } };
 };
 
 class CExtend_LDQK final : public ExtendReader           // 轮动乾坤
@@ -94,17 +88,15 @@ public:
 
     DayValues align (const Bars& bars) const;            // the kinds of buyers as bits
 
-    void reload() override { history.askAgain(); newestDay.askAgain(); }
-    bool isAnswered() const override { return history.isAnswered(); }
+    void reload() override { question.askAgain(); newestDay.askAgain(); }
 
 private:
     void clear() override { pastBuyers.clear(); newestBuyers.clear(); }
     void ask() override;
-    void historyArrived (const juce::var& answer);
+    void answerArrived (const juce::var& history) override;
     void newestDayArrived (const juce::var& answer);
 
     FiguresByDay pastBuyers, newestBuyers;               // kinds of buyers as bits
-    LibraryQuestion history { [this] (const juce::var& answer) { historyArrived (answer); } };
     LibraryQuestion newestDay { [this] (const juce::var& answer) { newestDayArrived (answer); } };
     CallbackHandle newResults, resumptions;
 };
@@ -125,19 +117,18 @@ public:
     static Levels findLevels (std::vector<double> ratios);           // of those above 0
     juce::String getIndustryName() const { return industryName; }
 
-    void reload() override { shareQuestion.askAgain(); industryQuestion.askAgain(); }
-    bool isAnswered() const override { return shareQuestion.isAnswered(); }
+    void reload() override { question.askAgain(); industryQuestion.askAgain(); }
 
 private:
     void clear() override;
     void ask() override;
+    void answerArrived (const juce::var& answer) override { ratiosArrived (shareRatios, answer, "ttmpe"); }
     void ratiosArrived (FiguresByDay& ratios, const juce::var& answer, const char* nameOfRatio);
 
     FiguresByDay shareRatios, industryRatios;
     juce::String industryName;
     double industryChangeToday = 0;                      // of its prices
     std::unique_ptr<LiveObject<IFullQuoteStock>> industryQuote;
-    LibraryQuestion shareQuestion { [this] (const juce::var& answer) { ratiosArrived (shareRatios, answer, "ttmpe"); } };
     LibraryQuestion industryQuestion { [this] (const juce::var& answer) { ratiosArrived (industryRatios, answer, "medianTtmpe"); } };
 };
 
@@ -146,14 +137,10 @@ class CExtend_Northbound final : public ExtendReader     // 北向净买, 北向
 public:
     DayValues align (const Bars& bars) const;            // shares held; days between two records keep the former one
 
-    void reload() override { question.askAgain(); }
-    bool isAnswered() const override { return question.isAnswered(); }
-
 private:
     void clear() override { holdings.clear(); }
     void ask() override;
-    void answerArrived (const juce::var& answer);
+    void answerArrived (const juce::var& answer) override;
 
     FiguresByDay holdings;
-    LibraryQuestion question { [this] (const juce::var& answer) { answerArrived (answer); } };
 };

@@ -1,5 +1,4 @@
-// Base of everything a chart draws: the bars of a security, those of a security laid over it, the lines of an indicator.
-// Views and axes read a series through these operations and never change it.
+// Base of everything a chart draws: bars of a security, or lines of an indicator. Views and axes read a series through it and never change it.
 #pragma once
 
 #include <dvex/records.h>

@@ -1,6 +1,5 @@
-// The text of a formula: coloured, with a list that completes words and an explanation of the word under the mouse.
-// The toolkit's editor takes every character for equally wide. Chinese ones aren't: text, marking, cursor and mouse are placed
-// here by what the font says.
+// The text of a formula: coloured, with a list that completes words and an explanation of the word under the mouse. The toolkit's editor takes
+// every character for equally wide. Chinese ones aren't: text, marking, cursor and mouse are placed here by what the font says.
 #pragma once
 
 #include "formula/editor/CodeTokeniser.h"

@@ -1,5 +1,4 @@
-// The editor of one formula: name, note, place on the chart, parameters and text, tested and tried on the chart before it is
-// kept. It works on a copy: charts hold what is in the store.
+// The editor of one formula: name, note, place on the chart, parameters and text. It works on a copy: charts hold what is in the store.
 #pragma once
 
 #include <array>

@@ -35,8 +35,7 @@ inline double roundToScale (double value, double scale)
 inline double getUpperLimit (double scale) { return 1e14 / scale; }
 inline double getLowerLimit (double scale) { return scale == 1e14 ? smallestRounded : getUpperLimit (scale) / 100; }
 
-// Whether all these numbers, multiplied by the factor, are rounded to as many decimals as the first one.
-// Counting them all is faster than stopping at the first other one.
+// Whether all numbers, times the factor, are rounded to as many decimals as the first. Counting all is faster than stopping at another one.
 inline bool areRoundedAlike (const double* numbers, int count, double factor)
 {
     const double scale = getScale (std::abs (numbers[0] * factor)), lowerLimit = getLowerLimit (scale), upperLimit = getUpperLimit (scale);

@@ -69,3 +69,18 @@ std::optional<GroupMenus::Choice> GroupMenus::find (int id) const
     const auto choice = choices.find (id);
     return choice != choices.end() ? std::optional (choice->second) : std::nullopt;
 }
+
+// Adds menu entries that remove other securities from a chart: all of them or, if there are several, each by its name.
+void addRemovalOfOverlays (PopupMenu& menu, const juce::StringArray& names, int idOfAll, int idOfFirst)
+{
+    if (names.size() == 1)
+        menu.addItem (idOfAll, "删除叠加品种"_s);
+    if (names.size() < 2)
+        return;
+    PopupMenu removal;
+    removal.addItem (idOfAll, "删除全部品种"_s);
+    removal.addSeparator();
+    for (int i = 0; i < names.size(); ++i)
+        removal.addItem (idOfFirst + i, names[i]);
+    menu.addSubMenu ("删除叠加品种"_s, removal);
+}

@@ -1,4 +1,4 @@
-// Changing a watch-list group and telling the user, and the menus of groups for a share: the same in every panel.
+// Changing a watch-list group and telling the user, and menus for shares: the same in every panel.
 #pragma once
 
 #include <map>
@@ -32,5 +32,8 @@ public:
 private:
     std::map<int, Choice> choices;
 };
+
+// For a chart over whose prices other securities lie. idOfFirst: removes the first of them.
+void addRemovalOfOverlays (PopupMenu& menu, const juce::StringArray& names, int idOfAll, int idOfFirst);
 
 std::vector<GroupName> getOfferedGroups (const juce::StringArray& codes, GroupChange change);

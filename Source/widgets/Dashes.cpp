@@ -1,4 +1,4 @@
-#include "K_Chart/pane/Dashes.h"
+#include "widgets/Dashes.h"
 
 // Draws a dashed line, which is given as a rectangle one pixel wide or one pixel high. The toolkit's own dashes take a hundred times longer.
 void drawDashes (juce::Graphics& g, juce::Rectangle<int> line, int dashLength, int gap)
