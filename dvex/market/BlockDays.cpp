@@ -44,21 +44,21 @@ BlockDay dayOf (const BlockSnapshot& snapshot, int day)
 }
 
 // A second set of shares, indices and sectors, for a day that is over: the first set keeps what it has computed of the present day.
-struct BlockDays::FormerDay
+struct BlockDays::FinishedDay
 {
-    FormerDay (const BlockDays& present, int itsDay) : day (itsDay), shares (present.shareDays), blocks (present.directory, present.model, shares) {}
+    FinishedDay (const BlockDays& other, int itsDay) : day (itsDay), shares (other.shareDays), blocks (other.directory, other.model, shares) {}
     const int day;
     const ShareDays shares;
     const BlockDays blocks;
 };
 
 // The shares, indices and sectors of a day that is over. They are kept until another day is asked for.
-std::shared_ptr<const BlockDays::FormerDay> BlockDays::formerDay (int day) const
+std::shared_ptr<const BlockDays::FinishedDay> BlockDays::finishedDay (int day) const
 {
-    std::lock_guard lock (formerDayMutex);
-    if (latestFormerDay == nullptr || latestFormerDay->day != day)
-        latestFormerDay = std::make_shared<const FormerDay> (*this, day);
-    return latestFormerDay;
+    std::lock_guard lock (finishedDayMutex);
+    if (latestFinishedDay == nullptr || latestFinishedDay->day != day)
+        latestFinishedDay = std::make_shared<const FinishedDay> (*this, day);
+    return latestFinishedDay;
 }
 
 // Yesterday's minutes of an index or a sector; null for any other day.
@@ -66,10 +66,10 @@ std::shared_ptr<const DayByMinute> BlockDays::fullDay (int indexOrSector, int da
 {
     if (day != presentDay - 1)
         return nullptr;
-    const auto yesterday = formerDay (day);
-    constexpr bool withRange = true;
+    const auto yesterday = finishedDay (day);
+    constexpr bool withHighAndLow = true;
     return std::make_shared<const DayByMinute> (DayByMinute {
-        .total = yesterday->blocks.snapshot (indexOrSector, day, wholeDay, ShareDays::withFlows, withRange),
+        .total = yesterday->blocks.snapshot (indexOrSector, day, wholeDay, ShareDays::withFlows, withHighAndLow),
         .minutes = yesterday->blocks.minutes (indexOrSector, day, wholeDay),
         .flowsSoFar = yesterday->blocks.flowsByMinute (indexOrSector, day, tradingMinutesPerDay) });
 }
@@ -469,7 +469,7 @@ static void addSizeProfitAndFormerTrade (BlockSnapshot& sum, const DayFacts& fac
 }
 
 // Finds the highest, lowest and average points of the day so far. The average is weighted by what was traded in each minute.
-static void findRange (BlockSnapshot& snapshot, const std::vector<BlockMinute>& minutes)
+static void findHighAndLow (BlockSnapshot& snapshot, const std::vector<BlockMinute>& minutes)
 {
     if (minutes.empty())
         return;
@@ -636,16 +636,16 @@ void BlockDays::prepareDay (int indexOrSector, int day, Progress now, unsigned w
 static bool includes (unsigned figures, unsigned wanted) { return (figures & wanted) == wanted; }
 
 // The latest snapshot of an index or a sector, if it shows all that is asked for; otherwise null.
-std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const
+std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int indexOrSector, int day, Progress now, unsigned wanted, bool withHighAndLow) const
 {
     auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
     const auto& latest = state.latest;
-    if (! isUpToDate (state, day) || latest.time != now)
+    if (! isUpToDate (state, day) || latest.progress != now)
         return nullptr;
-    if (withRange && ! latest.hasRange)
+    if (withHighAndLow && ! latest.hasHighAndLow)
         return nullptr;
-    return includes (latest.figures, wantedFigures) ? latest.snapshot : nullptr;
+    return includes (latest.figures, wanted) ? latest.snapshot : nullptr;
 }
 
 // Sets the points of an index or a sector, which follow from what its members are worth together.
@@ -669,26 +669,26 @@ void BlockDays::setPoints (MemberSums& members, int indexOrSector) const
 static std::vector<DayBar> barsUntil (int day, const std::vector<FixedBar>& file) { return barsOfFile (file, limitPercentOfIndices, 0, day); }
 
 // Adds up what the members of an index or a sector do at one moment of a day. If a file has bars of the index itself, its points come from there.
-BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const
+BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const
 {
     prepareDay (indexOrSector, day, now, wantedFigures);
     auto snapshot = sumUpMembers (indexOrSector, day, now, wantedFigures);
-    if (withRange && snapshot.opened)
-        findRange (snapshot, minutes (indexOrSector, day, now));
+    if (withHighAndLow && snapshot.opened)
+        findHighAndLow (snapshot, minutes (indexOrSector, day, now));
     if (const auto* file = fixedBarsOf (indexOrSector))
         takeLatestDay (snapshot, barsUntil (day, *file));
     return snapshot;
 }
 
 // What an index or a sector does at one moment of a day. The latest answer is kept for others who ask.
-std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const
+std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const
 {
-    if (auto kept = keptSnapshot (indexOrSector, day, now, wantedFigures, withRange))
+    if (auto kept = keptSnapshot (indexOrSector, day, now, wantedFigures, withHighAndLow))
         return kept;
-    const auto snapshot = std::make_shared<const BlockSnapshot> (makeSnapshot (indexOrSector, day, now, wantedFigures, withRange));
+    const auto snapshot = std::make_shared<const BlockSnapshot> (makeSnapshot (indexOrSector, day, now, wantedFigures, withHighAndLow));
     auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
-    state.latest = { .snapshot = snapshot, .time = now, .figures = wantedFigures, .hasRange = withRange };
+    state.latest = { .snapshot = snapshot, .progress = now, .figures = wantedFigures, .hasHighAndLow = withHighAndLow };
     return snapshot;
 }
 } // namespace market

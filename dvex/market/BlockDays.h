@@ -66,8 +66,8 @@ public:
     BlockDays (const Directory& directory, const DailyModel& model, const ShareDays& shares);
     ~BlockDays();
 
-    // `withRange` also fills what needs a look at every minute: the highest, lowest and average value.
-    std::shared_ptr<const BlockSnapshot> snapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const;
+    // `withHighAndLow` also fills what needs a look at every minute: the highest, lowest and average value.
+    std::shared_ptr<const BlockSnapshot> snapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const;
 
     std::vector<BlockMinute> minutes (int indexOrSector, int day, Progress now) const;      // of the present day; the last one may still run
     std::vector<int64_t> amounts (int indexOrSector, int day, Progress now) const;          // traded in each minute of any day
@@ -76,15 +76,15 @@ public:
     const std::vector<FixedBar>* fixedBarsOf (int indexOrSector) const;                          // bars that replace a block's own; null: none
     std::shared_ptr<const DayByMinute> fullDay (int indexOrSector, int day, int presentDay) const;   // null for all but the day before the present
 
-    // From `first` to yesterday, or from a file to the present day. Outside `daysWithRange`, highest and lowest points may be random.
-    std::vector<BlockDay> days (int indexOrSector, int first, int presentDay, DaySpan daysWithRange) const;
+    // From `first` to yesterday, or from a file to the present day. Outside `exactDays`, highest and lowest points may be random.
+    std::vector<BlockDay> days (int indexOrSector, int first, int presentDay, DaySpan exactDays) const;
     std::vector<double> changes (int indexOrSector, int first, int last) const; // of whole days; 0.01 is one percent
 
 private:
     const Share& shareOf (int number) const { return directory.shares()[static_cast<size_t> (number)]; }
     struct State;
-    struct FormerDay;
-    std::shared_ptr<const FormerDay> formerDay (int day) const;
+    struct FinishedDay;
+    std::shared_ptr<const FinishedDay> finishedDay (int day) const;
     bool   isUpToDate (const State& state, int day) const;
     void   beginDay (State& state, int indexOrSector, int day) const;
     void   findMembers (State& state, int indexOrSector) const;
@@ -100,24 +100,24 @@ private:
     void   addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const;
     void   addFlowsByMinute (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const;
     void   prepareDay (int indexOrSector, int day, Progress now, unsigned wantedFigures) const;
-    std::shared_ptr<const BlockSnapshot> keptSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const;
+    std::shared_ptr<const BlockSnapshot> keptSnapshot (int indexOrSector, int day, Progress now, unsigned wanted, bool withHighAndLow) const;
     void   setPoints (MemberSums& members, int indexOrSector) const;
-    BlockSnapshot makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withRange) const;
+    BlockSnapshot makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const;
     void   addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned wantedFigures) const;
     BlockSnapshot sumUpMembers (int indexOrSector, int day, Progress now, unsigned wantedFigures) const;
     std::vector<BlockDay> makeDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content = {}) const;     // whole bars
-    void   makeUpRanges (std::vector<BlockDay>& days, int indexOrSector) const;
+    void   makeUpHighsAndLows (std::vector<BlockDay>& days, int indexOrSector) const;
     DailySums sumUpDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const;
     std::vector<CompanyDay> followCompanies (int indexOrSector, int day, int presentDay) const;
-    void   findExactRange (DayBar& bar, int indexOrSector, int presentDay) const;
+    void   findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const;
     void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const;
-    void   estimateRanges (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const;
+    void   estimateHighsAndLows (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const;
     std::vector<int> largestCompanies (int indexOrSector, size_t count) const;
     void   completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const;
     void   makeHistory (State& state, int indexOrSector, int first, int presentDay) const;
     void   extendHistory (State& state, int indexOrSector, int first, int presentDay) const;
     std::vector<BlockDay> historyFrom (State& state, int indexOrSector, int first, int presentDay) const;
-    std::vector<BlockDay> historyWithRanges (State& state, int indexOrSector, int first, int presentDay, DaySpan daysWithRange) const;
+    std::vector<BlockDay> historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const;
     double startingPoints (int indexOrSector) const;                            // around the beginning of 2024
     double usualValueOf (int indexOrSector) const;
     double pointsPerValue (int indexOrSector, double paid) const;               // paid: the members' dividends since 2024 began, by weight
@@ -126,7 +126,7 @@ private:
     const DailyModel& model;
     const ShareDays& shareDays;
     mutable States<State> states;
-    mutable std::mutex formerDayMutex;
-    mutable std::shared_ptr<const FormerDay> latestFormerDay;            // that was asked for last
+    mutable std::mutex finishedDayMutex;
+    mutable std::shared_ptr<const FinishedDay> latestFinishedDay;        // that was asked for last
 };
 } // namespace market

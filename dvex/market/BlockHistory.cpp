@@ -182,7 +182,7 @@ DailySums BlockDays::sumUpDays (int indexOrSector, int first, int last, int pres
 static int multiplied (int points, double factor) { return inHundredths (points * factor / 100); }
 
 // Makes up how high and how low an index or a sector went on each day: a little beyond its open and close.
-void BlockDays::makeUpRanges (std::vector<BlockDay>& days, int indexOrSector) const
+void BlockDays::makeUpHighsAndLows (std::vector<BlockDay>& days, int indexOrSector) const
 {
     const auto seed = model.seedFor (hashText (directory.block (indexOrSector).code));
     const double usualDistance = directory.memberShares (indexOrSector).size() > 40 ? 0.006 : 0.010;
@@ -238,7 +238,7 @@ std::vector<BlockDay> BlockDays::makeDays (int indexOrSector, int first, int las
     for (int day = first; day <= last; ++day)
         days.push_back (makeDay (day, sums.on (day), presentDay));
     setPreviousCloses (days);
-    makeUpRanges (days, indexOrSector);
+    makeUpHighsAndLows (days, indexOrSector);
     return days;
 }
 
@@ -367,7 +367,7 @@ std::vector<CompanyDay> BlockDays::followCompanies (int indexOrSector, int day, 
 static int rounded (double points) { return static_cast<int> (points + 0.5); }
 
 // Finds exactly how high and how low an index or a sector went on a day. Dividends that its companies have paid don't lower it.
-void BlockDays::findExactRange (DayBar& bar, int indexOrSector, int presentDay) const
+void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const
 {
     const auto companies = followCompanies (indexOrSector, bar.day, presentDay);
     const auto values = findValueRange (companies);
@@ -408,7 +408,7 @@ static MinuteValues estimatePoints (const MinuteValues& values, double open, dou
 }
 
 // Estimates how high and how low an index or a sector went on a day, from what its largest companies were worth in each minute.
-static void estimateRange (DayBar& bar, const MinuteValues& values)
+static void estimateHighAndLow (DayBar& bar, const MinuteValues& values)
 {
     if (! bar.traded || values.back() <= 0)
         return;
@@ -452,7 +452,7 @@ void BlockDays::addValuesByMinute (const Share& share, int firstDay, int present
 static std::span<BlockDay> fromFirstIncomplete (std::span<BlockDay> d) { return { std::ranges::find (d, false, &BlockDay::isComplete), d.end() }; }
 
 // Estimates how high and how low an index or a sector went on some days, from what its largest companies were worth in each minute.
-void BlockDays::estimateRanges (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const
+void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const
 {
     const auto daysToEstimate = fromFirstIncomplete (days);
     if (daysToEstimate.empty())
@@ -463,7 +463,7 @@ void BlockDays::estimateRanges (std::span<BlockDay> days, int indexOrSector, siz
     const std::vector<MinuteValues> emptyDays (daysToEstimate.size());
     const auto values = sumUp (companies, emptyDays, add, isMuchWork (companies.size() * emptyDays.size()));
     for (size_t i = 0; i < daysToEstimate.size(); ++i)
-        estimateRange (daysToEstimate[i].bar, values[i]);
+        estimateHighAndLow (daysToEstimate[i].bar, values[i]);
 }
 
 // The days from `first` up to the one before `end`.
@@ -480,11 +480,11 @@ void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int p
     const size_t companyCount = directory.memberShares (indexOrSector).size();
     const int firstExactDay = presentDay - numExactDays (companyCount);
     const int firstRecentDay = presentDay - numRecentDays (companyCount);
-    estimateRanges (daysBetween (presentDay - numOlderDays, firstRecentDay, days), indexOrSector, numLargestCompanies, presentDay);
-    estimateRanges (daysBetween (firstRecentDay, firstExactDay, days), indexOrSector, companyCount, presentDay);
+    estimateHighsAndLows (daysBetween (presentDay - numOlderDays, firstRecentDay, days), indexOrSector, numLargestCompanies, presentDay);
+    estimateHighsAndLows (daysBetween (firstRecentDay, firstExactDay, days), indexOrSector, companyCount, presentDay);
     for (auto& day : daysBetween (firstExactDay, presentDay, days))
         if (day.bar.traded && ! day.isComplete)
-            findExactRange (day.bar, indexOrSector, presentDay);
+            findExactHighAndLow (day.bar, indexOrSector, presentDay);
     for (auto& day : days)
         day.isComplete = true;
 }
@@ -524,21 +524,21 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, i
     return { daysUntilYesterday.begin(), daysUntilYesterday.end() };
 }
 
-// The same, with the highest and lowest points of `daysWithRange`. They are kept, unless a user's trade has changed prices in the meantime.
-std::vector<BlockDay> BlockDays::historyWithRanges (State& state, int indexOrSector, int first, int presentDay, DaySpan daysWithRange) const
+// The same, with the highest and lowest points of `exactDays`. They are kept, unless a user's trade has changed prices in the meantime.
+std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
-    std::lock_guard rangesLock (state.rangesMutex);
+    std::lock_guard exactDaysLock (state.exactDaysMutex);
     const State::HistoryVersion version { presentDay, shareDays.manualTradeCount() };
     auto days = historyFrom (state, indexOrSector, first, presentDay);
-    completeDays (daysBetween (daysWithRange.first, daysWithRange.end(), days), indexOrSector, presentDay);
+    completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);
     std::lock_guard historyLock (state.historyMutex);
     if (state.hasHistory (version) && state.history.size() >= days.size())
         std::ranges::copy_backward (days, state.history.end());
     return days;
 }
 
-// The daily bars of an index or a sector from `first` on. Highest and lowest points are found for `daysWithRange` only, as this takes long.
-std::vector<BlockDay> BlockDays::days (int indexOrSector, int first, int presentDay, DaySpan daysWithRange) const
+// The daily bars of an index or a sector from `first` on. Highest and lowest points are found for `exactDays` only, as this takes long.
+std::vector<BlockDay> BlockDays::days (int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
     if (const auto* barsInFile = fixedBarsOf (indexOrSector))
     {
@@ -547,9 +547,9 @@ std::vector<BlockDay> BlockDays::days (int indexOrSector, int first, int present
             days.push_back ({ .bar = bar });
         return days;
     }
-    if (daysWithRange.isEmpty())
+    if (exactDays.isEmpty())
         return historyFrom (states[indexOrSector], indexOrSector, first, presentDay);
-    return historyWithRanges (states[indexOrSector], indexOrSector, first, presentDay, daysWithRange);
+    return historyWithExactDays (states[indexOrSector], indexOrSector, first, presentDay, exactDays);
 }
 
 // How much an index or a sector rose on each day from `first` to `last`: 0.01 is one percent.

@@ -107,7 +107,7 @@ struct BlockDays::State
 {
     std::mutex mutex;                     // for all but the history
     std::mutex historyMutex;              // for the history, held while its days are summed up
-    std::mutex rangesMutex;               // locked before the other: held while their highest and lowest points are found
+    std::mutex exactDaysMutex;            // locked before the other: held while their highest and lowest points are found
 
     int day = -1;
     int previousClose = 0;
@@ -127,7 +127,7 @@ struct BlockDays::State
     BlockMinute pointsInMinute (std::span<const int64_t> values) const;
     BlockMinute makeMinute (const MinuteSums& sums, size_t i) const;
 
-    struct Latest { std::shared_ptr<const BlockSnapshot> snapshot; Progress time { -1, 0 }; unsigned figures = 0; bool hasRange = false; } latest;
+    struct { std::shared_ptr<const BlockSnapshot> snapshot; Progress progress { -1, 0 }; unsigned figures = 0; bool hasHighAndLow = false; } latest;
 
     struct HistoryVersion { int presentDay = -1; unsigned manualTradeCount = 0; bool operator== (const HistoryVersion&) const = default; };
     HistoryVersion historyVersion;

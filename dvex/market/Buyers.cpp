@@ -301,12 +301,12 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
 }
 
 // The days on which the exchange published who traded most of a share, the oldest first. From a weekend on, Friday counts, too.
-std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, int64_t firstDay, int64_t lastDay) const
+std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, int64_t firstMidnight, int64_t lastMidnight) const
 {
     const auto* share = findAShare (directory, code);
     if (share == nullptr)
         return {};
-    const int first = std::max (0, tradingDayNumber (firstDay)), last = tradingDayNumber (lastDay);
+    const int first = std::max (0, tradingDayNumber (firstMidnight)), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
     std::vector<ShareWithSeats> list;
     addDaysWithSeats (*share, first, last, list);
@@ -354,9 +354,9 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
 }
 
 // The times when a share moved unusually far away from its index within two or three days. Without a code, those of all shares.
-std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std::string& code) const
+std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code) const
 {
-    const int first = startOfSearch (firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
+    const int first = startOfSearch (firstTradingDayFrom (firstMidnight)), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
     const auto addShare = [&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); };
     std::vector<Swing> list;
@@ -364,7 +364,7 @@ std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std:
         list = searchAllShares<Swing> (directory.shares(), addShare);
     else if (const auto* share = findAShare (directory, code))
         addShare (*share, list);
-    std::erase_if (list, [&] (const Swing& swing) { return swing.day < firstDay; });
+    std::erase_if (list, [&] (const Swing& swing) { return swing.day < firstMidnight; });
     return list;
 }
 
@@ -409,9 +409,9 @@ void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::v
 }
 
 // What the executives of all companies traded of their shares from a day up to now, the newest day first.
-std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t firstDay, int64_t now) const
+std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t firstMidnight, int64_t now) const
 {
-    const int first = firstTradingDayFrom (firstDay), last = newestDayWithTrade (now);
+    const int first = firstTradingDayFrom (firstMidnight), last = newestDayWithTrade (now);
     const auto addShare = [&] (const Share& share, std::vector<ExecutiveTrade>& found) { addExecutiveTrades (share, first, last, found); };
     auto list = searchAllShares<ExecutiveTrade> (directory.shares(), addShare);
     std::ranges::stable_sort (list, std::greater(), &ExecutiveTrade::day);
@@ -419,11 +419,11 @@ std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t firstDay, int64_t n
 }
 
 // What the executives of one company traded of its share from a day up to now, the newest trade first.
-std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, int64_t firstDay, int64_t now) const
+std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, int64_t firstMidnight, int64_t now) const
 {
     std::vector<ExecutiveTrade> list;
     if (const auto* share = findAShare (directory, code))
-        addExecutiveTrades (*share, firstTradingDayFrom (firstDay), newestDayWithTrade (now), list);
+        addExecutiveTrades (*share, firstTradingDayFrom (firstMidnight), newestDayWithTrade (now), list);
     std::ranges::reverse (list);
     return list;
 }
@@ -539,10 +539,10 @@ void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, 
 }
 
 // Every purchase by one kind of buyer from one day to another, as far as it is known at `time`.
-std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t lastDay, int64_t time) const
+std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstMidnight, int64_t lastMidnight, int64_t time) const
 {
     constexpr int firstDayWithPurchases = 2;
-    const int first = std::max (firstDayWithPurchases, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
+    const int first = std::max (firstDayWithPurchases, firstTradingDayFrom (firstMidnight)), last = tradingDayNumber (lastMidnight);
     if (dependsOnIndices (kind))
         cacheIndexChanges (first, last);
     const auto addShare = [&] (const Share& share, std::vector<Purchase>& found) { addPurchases (kind, share, first, last, time, found); };
@@ -579,8 +579,8 @@ std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 {
     const auto newestDay = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));
     const int dayCount = kind == Buyer::largeInvestors ? 1 : 20;
-    const auto firstDay = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
-    auto list = purchases (kind, firstDay, newestDay, time);
+    const auto firstMidnight = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
+    auto list = purchases (kind, firstMidnight, newestDay, time);
     removeOutdatedPurchases (kind, list, newestDay);
     return addUpByShare (list, newestDay);
 }

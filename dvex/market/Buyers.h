@@ -64,16 +64,16 @@ public:
     Buyers (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks);
 
     std::vector<Purchase> latestPurchases (Buyer kind, int64_t time) const;              // their sums, by code
-    std::vector<Purchase> purchases (Buyer kind, int64_t firstDay, int64_t lastDay, int64_t time) const;                // by code and day
+    std::vector<Purchase> purchases (Buyer kind, int64_t firstMidnight, int64_t lastMidnight, int64_t time) const;      // by code and day
     std::vector<std::string> northboundChoice (int64_t time) const;      // codes
 
     int64_t newestDayWithSeats (int64_t time) const;
     std::vector<ShareWithSeats> sharesWithSeats (int64_t day) const;     // the largest amount first
-    std::vector<ShareWithSeats> sharesWithSeats (const std::string& code, int64_t firstDay, int64_t lastDay) const;     // the oldest first
-    std::vector<Swing> swings (int64_t firstDay, int64_t lastDay, const std::string& code = {}) const;                  // of days that are over
+    std::vector<ShareWithSeats> sharesWithSeats (const std::string& code, int64_t firstMidnight, int64_t lastMidnight) const;   // the oldest first
+    std::vector<Swing> swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code = {}) const;        // of days that are over
     double indexChangeOf (const std::string& code, int64_t day) const { return indexChange (*directory.findShare (code), tradingDayNumber (day)); }
-    std::vector<ExecutiveTrade> executiveTrades (int64_t firstDay, int64_t now) const;                                  // newest first
-    std::vector<ExecutiveTrade> executiveTradesOf (const std::string& code, int64_t firstDay, int64_t now) const;       // the same of one share
+    std::vector<ExecutiveTrade> executiveTrades (int64_t firstMidnight, int64_t now) const;                             // newest first
+    std::vector<ExecutiveTrade> executiveTradesOf (const std::string& code, int64_t firstMidnight, int64_t now) const;  // the same of one share
 
     // Of one share on one day: 32 northbound, 64 seats, 128 main force, 256 executives. What isn't published at `time` isn't there.
     int    flagsOf (const Share& share, const DayBar& bar, int64_t time) const;

@@ -468,14 +468,14 @@ static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& m
 }
 
 // Adds the reports that a company publishes from one day to another. These may be days without trade.
-static void addReports (std::vector<CompanyEvent>& list, const Company& company, const Share& share, int64_t firstDay, int64_t lastDay)
+static void addReports (std::vector<CompanyEvent>& list, const Company& company, const Share& share, int64_t firstMidnight, int64_t lastMidnight)
 {
-    const int firstYear = yearOf (firstDay) - 1;         // its annual report comes out in the year after
-    for (int year = firstYear; year <= yearOf (lastDay); ++year)
+    const int firstYear = yearOf (firstMidnight) - 1;    // its annual report comes out in the year after
+    for (int year = firstYear; year <= yearOf (lastMidnight); ++year)
         for (int quarter = 1; quarter <= 4; ++quarter)
         {
             const auto day = beijingMidnight (company.publishedOn (share, year, quarter));
-            if (day >= firstDay && day <= lastDay)
+            if (day >= firstMidnight && day <= lastMidnight)
                 list.push_back ({ .kind = CompanyEvent::Kind::report, .code = share.info->code, .day = day, .year = year, .quarter = quarter });
         }
 }
@@ -498,15 +498,15 @@ void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int
 }
 
 // What happens to all companies, or to one of them, from one day to another, ordered by kind.
-std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, std::string_view code) const
+std::vector<CompanyEvent> Exchange::events (int64_t firstMidnight, int64_t lastMidnight, std::string_view code) const
 {
     const int today = tradingDayNumber (now());          // it begins at midnight: suspensions, for example, are known before trade
     std::vector<CompanyEvent> list;
     if (code.empty())
         for (const auto& share : inside->directory.shares())
-            inside->addEvents (share, firstDay, lastDay, today, list);
+            inside->addEvents (share, firstMidnight, lastMidnight, today, list);
     else if (const auto* share = inside->directory.findShare (code))
-        inside->addEvents (*share, firstDay, lastDay, today, list);
+        inside->addEvents (*share, firstMidnight, lastMidnight, today, list);
     std::ranges::stable_sort (list, {}, &CompanyEvent::kind);
     return list;
 }

@@ -53,9 +53,9 @@ std::vector<std::optional<int64_t>> PeriodFlows::netOfShares (int64_t firstMidni
     return amounts;
 }
 
-std::vector<PeriodFlow> PeriodFlows::ofShares (int64_t firstDay, int64_t lastDay) const
+std::vector<PeriodFlow> PeriodFlows::ofShares (int64_t firstMidnight, int64_t lastMidnight) const
 {
-    const auto amounts = netOfShares (firstDay, lastDay);
+    const auto amounts = netOfShares (firstMidnight, lastMidnight);
     std::vector<PeriodFlow> list;
     for (size_t i = 0; i < amounts.size(); ++i)
         if (amounts[i])
@@ -73,9 +73,9 @@ static std::optional<int64_t> sumOf (const std::vector<int>& shares, const std::
 }
 
 // What large investors put into each industry, region and theme from one day to another, the smallest amount first.
-std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstDay, int64_t lastDay) const
+std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstMidnight, int64_t lastMidnight) const
 {
-    const auto amountsOfShares = netOfShares (firstDay, lastDay);
+    const auto amountsOfShares = netOfShares (firstMidnight, lastMidnight);
     std::vector<PeriodFlow> list;
     for (const int kind : { blockKinds::industry, blockKinds::region, blockKinds::theme })
         for (const int sector : directory.sectorsOfKind (kind))

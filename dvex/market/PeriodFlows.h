@@ -19,8 +19,8 @@ public:
     PeriodFlows (const Directory& directory, const DailyModel& model, const ShareDays& shares, const Clock& clock);
 
     // From one day to another, both included; today as far as it has come. Smallest first. What didn't trade is left out.
-    std::vector<PeriodFlow> ofShares (int64_t firstDay, int64_t lastDay) const;
-    std::vector<PeriodFlow> ofSectors (int64_t firstDay, int64_t lastDay) const;      // sums of their members
+    std::vector<PeriodFlow> ofShares (int64_t firstMidnight, int64_t lastMidnight) const;
+    std::vector<PeriodFlow> ofSectors (int64_t firstMidnight, int64_t lastMidnight) const;    // sums of their members
 
 private:
     using Net = std::optional<int64_t>;                                               // in yuan; none: there was no trade

@@ -389,7 +389,7 @@ std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> 
 
 // Finds the days on which shares gave the last of these signals, after some quiet days on which they didn't give them all.
 std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& names,
-    int64_t firstDay, int64_t lastDay, int quietDays, int withinDays) const
+    int64_t firstMidnight, int64_t lastMidnight, int quietDays, int withinDays) const
 {
     SignalSet wanted = 0;
     for (const auto& name : names)
@@ -399,7 +399,7 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
             return {};
         wanted |= signal;
     }
-    return findPicks (codes, { wanted, firstTradingDayFrom (firstDay), lastDay + clock_times::afterHoursEnd, quietDays, withinDays });
+    return findPicks (codes, { wanted, firstTradingDayFrom (firstMidnight), lastMidnight + clock_times::afterHoursEnd, quietDays, withinDays });
 }
 
 constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a pick

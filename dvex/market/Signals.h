@@ -29,7 +29,7 @@ public:
 
     struct Pick { std::string code; int64_t day = 0; };
     std::vector<Pick> firstDays (std::span<const std::string> codes, const std::vector<std::string>& names,
-        int64_t firstDay, int64_t lastDay, int quietDays = 10, int withinDays = 1) const;              // by code and day
+        int64_t firstMidnight, int64_t lastMidnight, int quietDays = 10, int withinDays = 1) const;    // by code and day
 
     // How far the price moved within 3, 10 and 20 trading days after a pick, in percent. Days after `newest` don't count.
     struct Outcome { double gain[3] {}, amplitude[3] {}, change[3] {}; };
