@@ -184,7 +184,7 @@ static int64_t amountBefore (int endMinute, const PathView& minutes)
     return amount;
 }
 
-// Adds all that was traded of a company on a day to the opening minute.
+// Adds all that was traded of a company on a day to the opening minute, as the right minutes aren't known.
 static void addToOpening (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
@@ -341,7 +341,7 @@ std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int cou
 
 static Flows flowsInYuan (const Flows& flows, const Units& units) { return flowsInYuan (flows, units, std::reduce (flows.begin(), flows.end())); }
 
-// Adds the money that has flowed into and out of a company by the end of each minute.
+// Adds the money that has flowed into and out of a company by the end of each minute. If only the whole day is known, each gets all of it.
 void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
@@ -523,7 +523,7 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// Replaces the points and the trade of an index by those of the latest day in a file. What its members have traded can't be more than that.
+// Replaces the points and the trade of an index by those of the latest day in a file. Sums of its members that stay mustn't exceed them.
 static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
     if (bars.empty())

@@ -138,7 +138,7 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
     return counts;
 }
 
-// Adds what a company was worth on each day, what was traded of its shares, and what dividends it paid.
+// Adds what a company was worth on each day, what was traded of its shares, and its dividends, by its weight among all companies.
 static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double dividendWeight, int presentDay,
                         DailyModel::Content content)
 {

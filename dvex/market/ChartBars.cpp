@@ -163,8 +163,8 @@ DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
     const auto exactDaysBeforeToday = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
     if (exactDaysBeforeToday == 0)
         return {};
-    const int dayAfterThem = std::min (present.day, lastDay() + 1);
-    return { dayAfterThem - exactDaysBeforeToday, lastDay() };
+    const int dayAfterFinishedDays = std::min (present.day, lastDay() + 1);
+    return { dayAfterFinishedDays - exactDaysBeforeToday, lastDay() };
 }
 
 // Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.

@@ -16,7 +16,7 @@ static int64_t latestMorning()
     return midnightOf (latestTradingDay) + 10 * 3600 + 30 * 60;
 }
 
-// Starts the simulated exchange's clock at `start` or, if this is 0, in the latest morning. 300 trading days before and after it stay free.
+// Starts the simulated exchange's clock at `start` or, if this is 0, in the latest morning. It leaves 300 trading days before and after it.
 Clock::Clock (int64_t start, double newSpeed) : speed (withinLimits (newSpeed))
 {
     constexpr int daysOfPast = 300, daysOfFuture = 300;

@@ -250,7 +250,7 @@ DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day
     return day < startOf2024 ? changeBackwards : change;
 }
 
-// Makes up a share's luck in a period: a number from 0 to 1, spread evenly over all shares. Jumps and suspensions come to different ones.
+// Makes up a share's luck in a period: a number from 0 to 1, spread evenly over all shares. For each subject, others are lucky.
 double DailyModel::luckOf (const Share& share, uint64_t subject, int period) const
 {
     const double luckOfFirstShare = randomFraction (seed, subject, static_cast<uint64_t> (period));

@@ -122,7 +122,7 @@ public:
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
     double yearlyDividend (const std::string& code, int64_t time) const;  // 0: none for over a year
-    std::vector<CompanyEvent> events (int64_t firstMidnight, int64_t lastMidnight, std::string_view code = {}) const;  // by kind and share; no code: of all
+    std::vector<CompanyEvent> events (int64_t firstMidnight, int64_t lastMidnight, std::string_view code = {}) const;  // by kind and share; {}: all
     double  circulatingSharesOn (const std::string& code, int64_t time) const;
     bool    wasListed (const std::string& code, int64_t time) const;
     const Signals& signals() const;                                       // Signals.h

@@ -20,7 +20,7 @@ struct ShareHistory
     std::vector<Sums> sums { Sums() };                                   // over all days before each day, and over all days
     mutable std::vector<double> strengths;                               // found when the first one is asked for
 
-    // Adds up the figures of all days before each day, so that averages are found quickly.
+    // Adds up the figures of all days before each day, and at last of all days, so that averages are found quickly.
     void sumUp()
     {
         Sums total;
