@@ -276,13 +276,10 @@ void FuncParser::noteNeededData (int functionId)
         neededData |= found->second;
 }
 
-// The language calls other securities DATA2 to DATA10. The first of them has the index 0.
-static uint32_t getSecurityIndex (const std::string& word) { return static_cast<uint32_t> (std::stoi (word.substr (4)) - 2); }
-
 // Compiles a price or volume of another security, such as DATA2.CLOSE. Gives the type of the value.
 int FuncParser::compileOtherSecurity()
 {
-    const uint32_t security = getSecurityIndex (token.word);
+    const auto security = static_cast<uint32_t> (std::stoi (token.word.substr (4)) - 2);         // 0 for DATA2, the first of them
     readNextToken();
     expect (Token::dot, syntaxError);
     const uint32_t field = getField (syntaxError);

@@ -32,9 +32,6 @@ bool hasNoEffect (int opcode)
 // The number that an instruction contains, such as the 5 of MA (CLOSE, 5).
 double getConstant (const Instruction& instruction) { return recoverTypedNumber (instruction.constant()); }
 
-// The number that the user has set for a parameter, or else its default.
-double getUserNumber (const FormulaParam& parameter) { return recoverTypedNumber (parameter.getValue()); }
-
 // Rounds a number that counts elements. Gives 0 if it's too small or too large for that.
 int roundCount (double number) { return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) : 0; }
 
@@ -109,7 +106,7 @@ void Evaluator::resetVariables (std::span<const double> arguments)
     parameterCount = formula->params.size();
     variables.assign (parameterCount + formula->variableSlots.size(), {});
     for (size_t i = 0; i < parameterCount; ++i)
-        variables[i].value = i < arguments.size() ? arguments[i] : getUserNumber (formula->params[i]);
+        variables[i].value = i < arguments.size() ? arguments[i] : recoverTypedNumber (formula->params[i].getValue());
     endOfSetVariables = parameterCount;
     drawings.clear();
 }

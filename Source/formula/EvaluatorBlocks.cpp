@@ -146,13 +146,11 @@ static bool combinesSeries (const Value& left, const Value& right)
     return hasSeries (left) && (hasSeries (right) || right.isNumber());
 }
 
-// Whether an operator can be computed later, when somebody needs the result. OR can't, as it has results even where one side has no value.
-static bool canBeComputedLater (int opcode) { return opcode != opOr; }
-
 // Prepares an operator such as +, to be computed when somebody needs the result. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& left, const Value& right)
 {
-    if (! hasManyBars() || ! combinesSeries (left, right) || ! canBeComputedLater (opcode))
+    const bool needsBothSides = opcode != opOr;          // OR has results even where one side has no value
+    if (! hasManyBars() || ! combinesSeries (left, right) || ! needsBothSides)
         return {};
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::operation, .opcode = opcode }, { &left, &right }));
 }

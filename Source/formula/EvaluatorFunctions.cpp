@@ -70,9 +70,6 @@ int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 // The arguments of OPTION (type, days, price, strike, interest, volatility, dividend) that may be series.
 std::array<const Value*, 4> getPossibleSeries (std::span<Value> terms) { return { &terms[1], &terms[2], &terms[3], &terms[5] }; }
 
-// Stands for a series without values. As IF may read all its bars, it borrows the values of another series.
-KernelInput makeEmptyInput (const KernelInput& other, int barCount) { return { .values = other.values, .firstValid = barCount }; }
-
 // The first bar that has a value; -1 if none has.
 int findFirstValue (std::span<const double> valuesOfBars)
 {
@@ -282,7 +279,8 @@ Value Evaluator::chooseForEachBar (int id, Arguments arguments)
     const auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
     if (! condition.isValidSeries())
         return Value::makeInvalidSeries();
-    const KernelInput conditionInput = toKernelInput (condition), emptyInput = makeEmptyInput (conditionInput, barCount);
+    const KernelInput conditionInput = toKernelInput (condition);
+    const KernelInput emptyInput { .values = conditionInput.values, .firstValid = barCount };            // borrows values, as IF may read all bars
     KernelCall call { .argument1 = conditionInput, .argument2 = emptyInput, .argument3 = emptyInput };
     if (yes.isValidSeries())
         call.argument2 = toKernelInput (yes);

@@ -19,9 +19,6 @@ constexpr size_t maxNestedRuns = 100;
 constexpr bool isPeriod (int64_t number) { return number >= minuteBars && number <= yearBars; }
 constexpr bool isWithinDay (int period) { return period >= minuteBars && period <= hourBars; }
 
-// Numbers steps of five minutes. A bar belongs to the step in which its last second lies.
-int64_t getStepOfFiveMinutes (int64_t endOfBar) { return divideDown (endOfBar - 1, 300); }
-
 int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 3; return divideDown (daysSince1970 - firstSunday, 7); }
 
 // Numbers the minute, the five minutes, the day, the week or the longer period in which a bar ends.
@@ -29,8 +26,8 @@ int64_t getPeriodNumber (int64_t endOfBar, int period)
 {
     if (period == minuteBars)
         return divideDown (endOfBar, 60);
-    if (isWithinDay (period))
-        return getStepOfFiveMinutes (endOfBar);
+    if (isWithinDay (period))                            // numbers the five minutes in which the last second of the bar lies
+        return divideDown (endOfBar - 1, 300);
     const MarketTime date (endOfBar);
     switch (period)
     {

@@ -18,9 +18,6 @@ const Signal* findSignal (const FormulaResult& result)
     return result.line != nullptr ? findRow (signals, &Signal::name, result.line->name) : nullptr;
 }
 
-// By the colour 0, a formula asks for signals that may come several times in a row.
-bool mayRepeat (const FormulaLine& signal) { return signal.colour == 0; }
-
 // Sets how a line or drawing is called and shown.
 void setAttributes (const FormulaResult& result, const OutputAttributes& attributes)
 {
@@ -121,7 +118,8 @@ void Evaluator::markSignals()
             continue;
         result.line->thickness = signal->thickness;
         const auto* opposite = findOutput (results, signal->opposite);
-        if (opposite != nullptr && ! mayRepeat (*result.line))
+        const bool mayRepeat = result.line->colour == 0;                         // by this colour, a formula asks for repeated signals
+        if (opposite != nullptr && ! mayRepeat)
             removeRepetitions (*result.line->data, *opposite->data);
     }
 }

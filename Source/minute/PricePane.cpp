@@ -311,13 +311,11 @@ void MainFormulaBlock::drawMarks (juce::Graphics& g, const QZFormulaDraw& marks)
     }
 }
 
-// Whether the values of an indicator are worth reading. Of these two, only the shape counts.
-static bool hasLegend (const juce::String& indicator) { return indicator != leadingLineIndicator && indicator != trendIndicator; }
-
 // The names and values of the indicator's lines at this minute, as the title of the chart shows them.
 std::vector<LegendEntry> MainFormulaBlock::legendEntries (int64_t time) const
 {
-    if (! hasLegend (getName()))
+    const bool onlyShapeCounts = getName() == leadingLineIndicator || getName() == trendIndicator;
+    if (onlyShapeCounts)
         return {};
     const int decimals = std::max (formulaData.getData().getDecimals(), 2);
     std::vector<LegendEntry> entries;

@@ -159,9 +159,6 @@ OptionalRange findRangeOnShow (const CFormula_Data& indicator)
     return range;
 }
 
-// How the prices in a chart are adjusted for dividends. Only charts of days have adjusted prices.
-int getAdjustModeOnShow (const CK_Data& bars) { return bars.getPeriod() == dayBars ? bars.getAdjustMode() : notAdjusted; }
-
 // The bar under the cross-hair, or else the last bar on show.
 int findBarOfLegend (const CK_Data& bars)
 {
@@ -267,7 +264,8 @@ std::vector<v1::HisQuote> CFormula_Data::loadOtherBars (const juce::String& bars
 {
     auto* histories = CK_HistoryDataMgr::getInstance();
     otherBarsArrived = histories->subscribeToNewBars ([this] { moreDataArrived(); });
-    return histories->loadHistory ({ .code = barsOf, .period = barsPeriod, .adjustMode = getAdjustModeOnShow (chartBars) });
+    const int adjustModeOnShow = chartBars.getPeriod() == dayBars ? chartBars.getAdjustMode() : notAdjusted;     // only daily prices are adjusted
+    return histories->loadHistory ({ .code = barsOf, .period = barsPeriod, .adjustMode = adjustModeOnShow });
 }
 
 // Published figures that a formula reads by a name, such as price-earnings ratios. They are there only for the chart's security.

@@ -33,7 +33,6 @@ int findValuationDays (const juce::String& text)
 
 bool isValuation (const CFormula_Data& data) { return data.isNamed ("估值顶底") || data.isNamed ("估值方位"); }
 bool isFundRadar (const CFormula_Data& data) { return data.isNamed ("资金雷达"); }
-NumberKind getKindOfNumbers (const CFormula_Data& data) { return isSpecialDataIndicator (*data.getFormula()); }
 
 juce::StringArray getRangeChoices (const CFormula_Data& data)
 {
@@ -213,7 +212,7 @@ void CFormulaBlock::setUpBadges()
 // Sets how the axis beside the indicator writes its numbers.
 void CFormulaBlock::setUpAxis()
 {
-    const NumberKind kindOfNumbers = getKindOfNumbers (*data);
+    const NumberKind kindOfNumbers = isSpecialDataIndicator (*data->getFormula());
     const bool areLargeNumbers = kindOfNumbers != NumberKind::plain;
     axis->wholeNumbers = areLargeNumbers;
     axis->roundsRange = view->roundsRange = areLargeNumbers;         // the axis and the lines beside it cover the same range

@@ -57,10 +57,6 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
         marks.addTriangle (x - halfWidth, startY, x, tipY, x + halfWidth, startY);
 }
 
-// The next bar, or the same one if the next isn't on show.
-int getNextBarIfOnShow (const IndicatorCanvas& canvas, int bar) { return std::min (bar + 1, canvas.lastBar); }
-float getXOfNextBar (const IndicatorCanvas& canvas, int bar)    { return canvas.getX (bar) + canvas.slots.getStep(); }
-
 // Adds a small triangle that points from the left at the price at which a trading system buys or sells after a signal.
 void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, const TradeRule& rule, int barOfSignal)
 {
@@ -68,8 +64,8 @@ void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, const Tr
     float x = canvas.getX (barOfSignal);
     if (rule.isAtNextBar)
     {
-        barOfTrade = getNextBarIfOnShow (canvas, barOfSignal);
-        x = getXOfNextBar (canvas, barOfSignal);
+        barOfTrade = std::min (barOfSignal + 1, canvas.lastBar);                 // the next bar may be out of sight
+        x += canvas.slots.getStep();
     }
     const double price = getPrice (getCandle (canvas, barOfTrade), rule.priceKind);
     const juce::Point<float> tip (x, canvas.getY (price));

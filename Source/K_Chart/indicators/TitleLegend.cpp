@@ -14,9 +14,6 @@ namespace
 using formula_types::indicator, formula_types::selection, formula_types::trading;
 constexpr int titleGap = 15, leftMargin = 10, topOfButton = 1;
 
-// Some indicators are made for certain securities and periods only.
-bool suitsChart (const CFormula_Data& data) { return getMisfitNotice (data).isEmpty(); }
-
 // There is room for three titles: of a trading system, a selection, and an indicator. All other formulas count as indicators.
 int getTypeOfTitle (const CFormula& formula)
 {
@@ -83,7 +80,7 @@ void Title_Legend::updateLegend()
     {
         if (title.data == nullptr)                       // the formula is gone
             continue;
-        const bool isSuitable = suitsChart (*title.data);
+        const bool isSuitable = getMisfitNotice (*title.data).isEmpty();
         title.label.setText (isSuitable ? makeFormulaTitle (*title.data->getFormula()) : juce::String(), juce::dontSendNotification);
         if (type == indicator && isSuitable && isIndicatorVisible)
             valueTexts = makeLegendValues (*title.data);

@@ -88,12 +88,12 @@ void ChartCursor::moveCrossHair (int numBars)
     const int wantedSlot = getCrossHairSlot() + numBars;
     const bool isBeyondEdge = wantedSlot != stopAtEdge (wantedSlot);
     if (isBeyondEdge)
-        scrollTowards (wantedSlot, numBars);
+    {
+        bars.setCrossHairSlot (stopAtEdge (wantedSlot));
+        bars.scrollBy (numBars);
+    }
     placeCrossHair (stopAtEdge (wantedSlot), getCrossHairPosition());
 }
-
-// Takes the cross-hair to the edge of the chart, and scrolls the chart by so many bars.
-void ChartCursor::scrollTowards (int slotBeyondEdge, int numBars) { bars.setCrossHairSlot (stopAtEdge (slotBeyondEdge)); bars.scrollBy (numBars); }
 
 // Left and Right move the cross-hair, or bring it when it is off. Home and End take it to the first and the last bar on show.
 bool ChartCursor::keyPressed (const juce::KeyPress& key)

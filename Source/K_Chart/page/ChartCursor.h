@@ -59,7 +59,6 @@ private:
     void placeCrossHair (int slot, juce::Point<float> position);
     void stepCrossHair (int numBars);
     void bringCrossHair (int numBars);
-    void scrollTowards (int slotBeyondEdge, int numBars);
     void updateAxisLabels (juce::Point<int> mouse);
     void showAxisLabels (juce::Point<float> positionOnPage);
     void hideLabelsOfOtherPanes (juce::Point<float> position);

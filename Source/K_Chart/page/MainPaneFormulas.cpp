@@ -33,8 +33,6 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
     return reasonAgainst.isEmpty();
 }
 
-static bool canBeHidden (const CFormula& formula) { return formula.formulaType == formula_types::indicator; }
-
 // Shows a formula over the candles, in place of the one of the same type.
 void CK_MainBlock::replaceFormula (const std::shared_ptr<CFormula>& formula)
 {
@@ -43,7 +41,7 @@ void CK_MainBlock::replaceFormula (const std::shared_ptr<CFormula>& formula)
         indicator = &addIndicator (formula);
     else
         indicator->setFormula (formula);
-    if (canBeHidden (*formula))
+    if (formula->formulaType == formula_types::indicator)                        // the others can't be hidden
         setIndicatorVisible (*indicator, true);
     repaint();
     updateTitle (*indicator);

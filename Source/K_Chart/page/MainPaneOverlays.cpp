@@ -24,8 +24,6 @@ int findFreeColour (const std::vector<std::unique_ptr<CK_AddBlock>>& overlays)
     const auto isFree = [&overlays] (int colour) { return std::ranges::find (overlays, colour, &CK_AddBlock::getColourId) == overlays.end(); };
     return *std::ranges::find_if (overlayColours, isFree);
 }
-
-void layOutWholeChart (CK_Data& bars) { bars.changed.call (CGraphBasicData::barsChanged); }
 }
 
 juce::StringArray CK_MainBlock::getOverlayCodes() const
@@ -159,5 +157,5 @@ void CK_MainBlock::updateChartAfterOverlayChoice()
     if (showsOnlyOneSecurity)
         setCoordinateType (valueScale);
     tellPageOfOverlays();
-    layOutWholeChart (*data);
+    data->changed.call (CGraphBasicData::barsChanged);   // lays out the whole chart
 }

@@ -115,16 +115,15 @@ void CK_Data::continueReloading (const HeldBars::Bars& newest)
     requestEarlierBars();
 }
 
-using Status = dvex::getter_indicator;
-static bool hasRequestFailed (Status status) { return status != Status::data && status != Status::complete; }
-
 // Adds earlier bars to the chart, or to the reloaded bars that it will show soon.
 void CK_Data::earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_indicator status)
 {
     isWaitingForEarlier = false;
-    if (hasRequestFailed (status))
+    const bool isOldestBarReached = status == dvex::getter_indicator::complete;
+    const bool hasRequestFailed = status != dvex::getter_indicator::data && ! isOldestBarReached;
+    if (hasRequestFailed)
         return cancelPendingScroll();
-    earlierBarsExist = status != Status::complete;
+    earlierBarsExist = ! isOldestBarReached;
     if (isReloading())
         addToReloadedBars (convert (answer));
     else

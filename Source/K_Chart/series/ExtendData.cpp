@@ -328,8 +328,6 @@ static void estimateToday (std::vector<double>& ratios, double priceChangeToday)
         ratios.back() = changeRatio (ratios.back(), priceChangeToday);
 }
 
-static auto getNewest (const std::vector<DayRatio>& ratios, int count) { return std::span (ratios).last (std::min (ratios.size(), (size_t) count)); }
-
 // The price-earnings ratios of a share and its industry on the newest trading days. Those that aren't published yet are estimated.
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
 {
@@ -339,7 +337,7 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     addEstimatedRatios (ratios, bars);
 
     Series result;
-    const auto newestRatios = getNewest (ratios, days);
+    const auto newestRatios = std::span (ratios).last (std::min (ratios.size(), (size_t) days));
     for (const auto& entry : newestRatios)
         result.share.push_back (entry.ratio);
     result.industry = findIndustryRatios (industryRatios, newestRatios);

@@ -307,8 +307,6 @@ void CFormulaEditorComponent::bringBackShippedFormula (const std::string& name)
         store.addFormula (shipped);
 }
 
-static void replaceFormulaOfSameName (CFormulaMgr& store, const std::shared_ptr<CFormula>& formula) { store.addFormula (formula); }
-
 // Replaces a stored formula by the user's changed version. If this fails, all stays as it was, and the reason is returned.
 juce::String CFormulaEditorComponent::replaceStoredFormula()
 {
@@ -318,7 +316,7 @@ juce::String CFormulaEditorComponent::replaceStoredFormula()
     if (! store.renameFormula (formerName, newName))
         return "存在同名指标，请修改！"_s;
     draft->isCommon = storedFormula->isCommon;
-    replaceFormulaOfSameName (store, draft);
+    store.addFormula (draft);                            // in place of the formula with the same name
     bringBackShippedFormula (formerName);
     if (! transaction.save())
         return juce::String (transaction.getFailure());

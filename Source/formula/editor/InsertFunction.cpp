@@ -10,8 +10,6 @@ namespace
 {
 constexpr int rowHeight = 22, headerHeight = 28;
 
-std::string getPinyinInitials (const FormulaFunction& function) { return toPinyinInitials (function.chineseName, std::string::npos); }
-
 void drawCellText (juce::Graphics& g, const juce::String& text, juce::Rectangle<int> area)
 {
     g.setColour (juce::Colour (formulaColours::text));
@@ -168,7 +166,8 @@ void CInsertFunctionComponent::listFunctions()
     struct Entry { std::string sortKey; const FormulaFunction* function; };
     std::vector<Entry> entries;
     for (const auto* function : categories[(size_t) selectedCategory].functions)
-        entries.push_back ({ sortColumn == nameColumn ? std::string (function->name) : getPinyinInitials (*function), function });
+        entries.push_back ({ sortColumn == nameColumn ? std::string (function->name) : toPinyinInitials (function->chineseName, std::string::npos),
+                             function });
     if (isAscending())
         std::ranges::stable_sort (entries, std::less(), &Entry::sortKey);
     else

@@ -176,9 +176,6 @@ int64_t getFarthestBar (const KernelCall& call, int signalBar)
     return signalBar + toWholeNumber (barsToSet);
 }
 
-// Whether a signal of SETVAL (signals, A, N, V) has N = 0, which sets the bar of the signal itself.
-bool setsOwnBar (const KernelCall& call, int signalBar) { return getFarthestBar (call, signalBar) == signalBar; }
-
 // Removes the latest signals of SETVAL (signals, A, N, V) if they don't set this bar any more.
 void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, int bar)
 {
@@ -196,7 +193,8 @@ void setBarsAfterSignals (const KernelCall& call, int firstResult)
         removeEndedSignals (activeSignals, call, bar);
         if (isNonZero (signals[bar]))
         {
-            call.out[bar] = setsOwnBar (call, bar) ? v[bar] : a[bar];
+            const bool isNZero = getFarthestBar (call, bar) == bar;
+            call.out[bar] = isNZero ? v[bar] : a[bar];
             activeSignals.push_back (bar);
         }
         else if (activeSignals.empty())
@@ -206,9 +204,6 @@ void setBarsAfterSignals (const KernelCall& call, int firstResult)
     }
 }
 
-// Whether a signal of SETVAL (signals, A, N, V) has a negative N, which sets the bars before the signal.
-bool hasNegativeN (const KernelCall& call, int bar) { return isNonZero (call.argument1.values[bar]) && getFarthestBar (call, bar) < bar; }
-
 // Sets the bars before each signal of SETVAL that has a negative N to the value of the signal. Where several signals set a bar, the latest counts.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
@@ -216,7 +211,8 @@ void setBarsBeforeSignals (const KernelCall& call, int firstResult)
     int64_t firstBarAlreadySet = call.barCount;
     for (int signalBar = call.barCount - 1; signalBar >= firstResult; --signalBar)
     {
-        if (! hasNegativeN (call, signalBar))
+        const bool isSignalWithNegativeN = isNonZero (call.argument1.values[signalBar]) && getFarthestBar (call, signalBar) < signalBar;
+        if (! isSignalWithNegativeN)
             continue;
         const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
         const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);
