@@ -28,11 +28,6 @@ std::string removeAll (const std::string& text, const std::string& unwanted)
     return rest.append (text, start);
 }
 
-double applyToNumbers (int operation, double left, double right)
-{
-    return withOperator (operation, [=] (auto function) { return function (left, right); });
-}
-
 bool isNumberOrSeries (const Value& value) { return value.isNumber() || value.isSeries(); }
 
 }
@@ -56,7 +51,7 @@ WITH_AVX2_VERSION void applyElements (int operation, const double* leftSeries, d
 Value Evaluator::applyOperator (int operation, Value& left, Value& right)
 {
     if (left.isNumber() && right.isNumber())
-        return applyToNumbers (operation, left.number, right.number);
+        return withOperator (operation, [&] (auto function) { return function (left.number, right.number); });
     if (left.isText() && right.isText())
         return combineTexts (operation, left, right);
     if (! isNumberOrSeries (left) || ! isNumberOrSeries (right))

@@ -99,12 +99,6 @@ CFormulaMgr::Formulas CFormulaMgr::collectFormulasOfTypeAndGroup (int type, cons
     return collect ([&] (auto& formula) { return formula.formulaType == type && formula.getGroupText() == groupText; });
 }
 
-// Leaves out the formulas of the program's own services that aren't in the list of these services.
-static void removeHidden (auto& formulas, const auto& list)
-{
-    std::erase_if (formulas, [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (list, formula) == list.end(); });
-}
-
 // Finds formulas by a part of their names, the shortest name first: among all formulas, or only in the user's list of common ones.
 CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, bool amongAllFormulas) const
 {
@@ -113,7 +107,8 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
     const std::string word = toUpperAscii (keyword);
     auto found = amongAllFormulas ? getAllFormulas() : collectCommonFormulas();
     std::erase_if (found, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (word) == std::string::npos; });
-    removeHidden (found, getListedFormulas());
+    const auto listed = getListedFormulas();             // of the program's own services, which may hide formulas
+    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (listed, formula) == listed.end(); });
     std::ranges::stable_sort (found, {}, [] (auto& formula) { return formula->getName().size(); });
     return found;
 }

@@ -103,13 +103,6 @@ void MinuteView::openOtherChart()
         openStockMinute ({ .sender = getComponentName(), .params = params });
 }
 
-// Tells the usage statistics which stock index the user has chosen on the home page.
-static void countClickOnHomePage (const juce::String& nameOfIndex)
-{
-    reportElementClick ({ .page = "pc首页"_s, .element = nameOfIndex, .firstModule = "全景图"_s, .secondModule = "功能点击"_s });
-    reportPageView (nameOfIndex);
-}
-
 // Shows what the user has chosen in the tabs above the chart.
 void MinuteView::tabChanged (const TabEvent& tab)
 {
@@ -122,15 +115,17 @@ void MinuteView::tabChanged (const TabEvent& tab)
         openKLine (tab.index - 1);
 }
 
-// Shows the stock index of this tab.
+// Shows the stock index of this tab. The usage statistics count clicks on the home page.
 void MinuteView::indexTabChosen (const TabEvent& tab)
 {
     for (const juce::String code : indexTabs)
         if (withoutMarket (code) == tab.id)
             setStockCode (code);
     const bool isOnHomePage = getPageTitle() == "全景图"_s;
-    if (isOnHomePage)
-        countClickOnHomePage (tab.text);
+    if (! isOnHomePage)
+        return;
+    reportElementClick ({ .page = "pc首页"_s, .element = tab.text, .firstModule = "全景图"_s, .secondModule = "功能点击"_s });
+    reportPageView (tab.text);
 }
 
 // Turns on the tab of the index on show. While a security from a list is shown, no tab is on.

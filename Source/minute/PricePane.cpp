@@ -164,18 +164,12 @@ void MainBlock::overlaysChanged()
 // Hides the overlay of the security that the chart shows now, and shows the one again that was hidden before.
 void MainBlock::securityChanged()
 {
-    const auto hiddenBefore = hiddenOverlayCode;
-    hideOverlay (data.getCode());
+    const auto hiddenBefore = hiddenOverlayCode, shownCode = data.getCode();
+    hiddenOverlayCode = hasOverlay (shownCode) ? shownCode : juce::String();
+    std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (shownCode); });
     if (hiddenBefore.isNotEmpty())
         addOverlay (hiddenBefore);
     overlaysChanged();
-}
-
-// Removes the overlay of this security, and remembers its code. If there is none, no code is remembered.
-void MainBlock::hideOverlay (const juce::String& code)
-{
-    hiddenOverlayCode = hasOverlay (code) ? code : juce::String();
-    std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (code); });
 }
 
 // All that the user has laid over the price line, for his next visit. The hidden overlay is among them.

@@ -81,7 +81,6 @@ private:
     struct MinPoint { double price = 0; int64_t time = 0; };
 
     void overlaysChanged();
-    void hideOverlay (const juce::String& code);
     void applyRanges();
     void layoutLines();
     void drawLines (juce::Graphics& g) const;

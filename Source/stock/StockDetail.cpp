@@ -14,12 +14,6 @@ namespace
 constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80, lineWidth = 1;
 const juce::Identifier chartNames[] { "MinuteView", "KChart" };
 
-// Whoever opens the stock page may ask for the analysis panel at the left of the page, or for an article that this panel shows.
-bool asksForAnalysisPanel (const juce::var& openingOptions)
-{
-    return readInt (openingOptions, "ex_button") > 0 || readText (openingOptions, "ex_URL").isNotEmpty();
-}
-
 // The options for the view, without those for the analysis panel: the view mustn't open the panel's article, too.
 juce::var withoutAnalysisOptions (const juce::var& openingOptions)
 {
@@ -97,7 +91,8 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
     lastChartStates = wantedState["Panels"];
     forNewPanels = { .options = wantedState };
     restoreArchive (settings);
-    if (asksForAnalysisPanel (wantedState))
+    const bool isAnalysisWanted = readInt (wantedState, "ex_button") > 0, isArticleWanted = readText (wantedState, "ex_URL").isNotEmpty();
+    if (isAnalysisWanted || isArticleWanted)             // the analysis panel also shows articles
         setAnalysisOpen (true);
     const auto& firstView = wantedState.isObject() ? wantedState : settings["content"];
     createSidebar (settings["siderBar"], readInt (firstView, "DetailType"));

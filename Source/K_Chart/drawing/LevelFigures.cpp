@@ -1,4 +1,6 @@
 // Price levels and measures of price moves.
+#include <span>
+
 #include "K_Chart/drawing/Figures.h"
 #include "QZ_Common/Text.h"
 
@@ -125,18 +127,12 @@ static juce::String describeLevel (const FigureInput& input, double price)
     return first != second ? formatRatio (input, (first - price) / (first - second), price) : juce::String();
 }
 
-// The price levels that follow from the two that the user has chosen. A finished drawing has them already.
-static Points getFurtherLevels (const FigureInput& input)
-{
-    const auto levels = input.isBeingPlaced ? completePercentLevels (input) : input.points;
-    return { levels.begin() + 2, levels.end() };
-}
-
 // Horizontal lines at the two prices that the user has chosen, and dashed ones between and beyond them.
 Figure percentLevels (const FigureInput& input)
 {
     auto figure = wideLevelsOfPoints (input);
-    for (const auto& level : getFurtherLevels (input))
+    const auto levels = input.isBeingPlaced ? completePercentLevels (input) : input.points;      // a finished drawing has all levels
+    for (const auto& level : std::span (levels).subspan (2))
         addLevel (figure, horizontalAt (level.y, input.chart), describeLevel (input, level.price), Figure::Stroke::dashed);
     return figure;
 }

@@ -127,13 +127,6 @@ OptionalRange findRangeOfOutputs (const CResults& outputs, int first, int last)
     return range;
 }
 
-// Whether an indicator shows the volumes of a share that is also traded after the close. These trades are drawn on top of the columns.
-bool showsTradesAfterClose (const CFormula_Data& indicator)
-{
-    const bool showsVolumes = indicator.isNamed ("AMOUNT") || indicator.isNamed ("VOL") || indicator.isNamed ("成交量");
-    return showsVolumes && indicator.getBars().getSecurity().isSciTechInno();
-}
-
 // The most that was traded after the close of a day on show.
 double findMostTradedAfterClose (const CFormula_Data& indicator)
 {
@@ -154,7 +147,9 @@ OptionalRange findRangeOnShow (const CFormula_Data& indicator)
     if (getIndicatorNotice (indicator).isNotEmpty())
         return {};
     auto range = findRangeOfOutputs (indicator.getResults(), indicator.getFirstIndex(), indicator.getLastIndex());
-    if (range.has_value() && showsTradesAfterClose (indicator))
+    const bool isTradedAfterClose = indicator.getBars().getSecurity().isSciTechInno();
+    const bool showsVolumes = indicator.isNamed ("AMOUNT") || indicator.isNamed ("VOL") || indicator.isNamed ("成交量");
+    if (range.has_value() && isTradedAfterClose && showsVolumes)
         range->setEnd (range->getEnd() + findMostTradedAfterClose (indicator));
     return range;
 }

@@ -46,13 +46,6 @@ void paintColumn (juce::Graphics& g, juce::Range<int> pixels, int top, int botto
         g.drawRect (column);
 }
 
-// Whether the indicator shows trading volumes of a share that is also traded after the close of the exchange.
-bool showsTradesAfterClose (const CFormula_Data& indicator)
-{
-    const bool isTradedAfterClose = indicator.getBars().getSecurity().isSciTechInno();
-    return isTradedAfterClose && (indicator.isNamed ("AMOUNT") || indicator.isNamed ("VOL"));
-}
-
 // Adds what was traded after the close of the exchange on top of a bar's volume column.
 void paintTradesAfterClose (juce::Graphics& g, const IndicatorCanvas& canvas, int index, int topOfColumn)
 {
@@ -67,10 +60,11 @@ void paintTradesAfterClose (juce::Graphics& g, const IndicatorCanvas& canvas, in
     paintColumn (g, canvas.getPixels (index), topOfColumn - height, topOfColumn, isFalling);
 }
 
-// Draws trading volumes as columns in the colours of the candles.
+// Draws trading volumes as columns in the colours of the candles. Some shares are also traded after the close of the exchange.
 void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    const bool hasTradesAfterClose = showsTradesAfterClose (canvas.indicator);
+    const bool isTradedAfterClose = canvas.indicator.getBars().getSecurity().isSciTechInno();
+    const bool hasTradesAfterClose = isTradedAfterClose && (canvas.indicator.isNamed ("AMOUNT") || canvas.indicator.isNamed ("VOL"));
     canvas.forEachBar ([&] (int bar)
     {
         const auto point = canvas.getPoint (bar, *line.data);

@@ -15,12 +15,6 @@ constexpr uint32_t textColour = 0xff333333, rangeColour = 0xffa0a7b9, rowsBackgr
                    editorFrame = 0xffe1e1e1, arrowBackground = 0xffd5d5d5, arrowUnderMouse = 0xff2289e7, scrollThumb = 0xff9c9fa9;
 constexpr int rowHeight = 29, rowGap = 11, rowsWidth = 340, heightWithoutRows = 290;
 
-// The moving averages that the program brings along. The dialog shows their days as rows that can be turned on and off.
-bool isAverages (const CFormula& formula)
-{
-    return juce::String (formula.getName()).equalsIgnoreCase ("MA") && CFormulaMgr::getInstance()->hasShippedText (formula);
-}
-
 // Whether a parameter may have this value. Its default value is permitted even if it lies outside the range for users.
 bool isPermitted (const FormulaParam& param, float value)
 {
@@ -274,13 +268,14 @@ private:
         Spinner spinner;
     };
 
-    // Makes a row for each parameter that the user may change.
+    // Makes a row for each parameter that the user may change. The program's own moving averages can also be turned on and off.
     void build()
     {
         rows.clear();
         averages.clear();
         const bool mayChange = formula != nullptr && ! formula->isHouseIndicator();
-        if (mayChange && isAverages (*formula))
+        const bool isNamedMA = mayChange && juce::String (formula->getName()).equalsIgnoreCase ("MA");
+        if (isNamedMA && CFormulaMgr::getInstance()->hasShippedText (*formula))
             addRowsOfAverages();
         else if (mayChange)
             for (size_t i = 0; i < formula->params.size(); ++i)

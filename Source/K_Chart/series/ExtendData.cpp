@@ -321,13 +321,6 @@ static std::vector<double> findIndustryRatios (const FiguresByDay& published, st
     return ratios;
 }
 
-// Replaces yesterday's price-earnings ratio, the last one, by an estimate for today.
-static void estimateToday (std::vector<double>& ratios, double priceChangeToday)
-{
-    if (! ratios.empty())
-        ratios.back() = changeRatio (ratios.back(), priceChangeToday);
-}
-
 // The price-earnings ratios of a share and its industry on the newest trading days. Those that aren't published yet are estimated.
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
 {
@@ -342,8 +335,8 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
         result.share.push_back (entry.ratio);
     result.industry = findIndustryRatios (industryRatios, newestRatios);
     const bool isTodayEstimated = ! shareRatios.contains (dayOf (bars.back()));
-    if (isTodayEstimated)
-        estimateToday (result.industry, industryChangeToday);
+    if (isTodayEstimated && ! result.industry.empty())   // the last ratio is that of yesterday
+        result.industry.back() = changeRatio (result.industry.back(), industryChangeToday);
     return result;
 }
 

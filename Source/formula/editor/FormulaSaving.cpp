@@ -30,12 +30,6 @@ std::vector<FormulaParam> toParams (const std::vector<ParamRow>& rows)
     return params;
 }
 
-// Whether a source declares parameters, and they differ from these.
-bool declaresOtherParams (const std::vector<FormulaParam>& paramsInSource, const std::vector<FormulaParam>& params)
-{
-    return ! paramsInSource.empty() && ! std::ranges::equal (params, paramsInSource, hasSameValuesAndStep);
-}
-
 // Gives parameters the test steps of those with the same names.
 void copySteps (const std::vector<FormulaParam>& paramsWithSteps, std::vector<FormulaParam>& params)
 {
@@ -108,7 +102,8 @@ void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaPara
     auto params = toParams (rows);
     if (! paramTable.hasStepColumn)
         copySteps (paramsInSource, params);
-    if (declaresOtherParams (paramsInSource, params))
+    const bool declaresOtherParams = ! paramsInSource.empty() && ! std::ranges::equal (params, paramsInSource, hasSameValuesAndStep);
+    if (declaresOtherParams)
         declareInSource (params);
     hasTableChanged = false;
 }
