@@ -118,7 +118,7 @@ private:
     // Only to somebody who can't sign in: whoever has signed in since the program began doesn't need it here.
     static bool offersHelp()
     {
-        return ! isProgramInUse() && isOffered (getRemoteSessions().startAssistanceByPhone);
+        return ! isProgramInUse() && getRemoteSessions().startAssistanceByPhone != nullptr;
     }
 
     // Whether the user can go on with the page that is open.

@@ -3,6 +3,7 @@
 
 #include "RankList/QuotationView.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/Callback.h"
 
 // The panels that are linked to this panel show what the user selects in one of its lists. Before that, onSelected is called.
 inline void showSelectionInOtherPanels (const BaseComponent& panel, CQuotationViewBase& list, std::function<void()> onSelected = {})

@@ -4,6 +4,7 @@
 #include "QZ_Common/Text.h"
 #include "RankList/RecentBrowse.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
@@ -197,10 +198,10 @@ void CLiteQuotationComponent::addRowItems (PopupMenu& menu, GroupMenus& groupMen
     }
     menu.addItem (removeItem, "删除自选股"_s);
     menu.addItem (companyDataItem, "个股资料"_s);
-    if (isOffered (getWatchLists().openBatchOperation))
+    if (getWatchLists().openBatchOperation != nullptr)
         menu.addItem (batchItem, "代码批量操作"_s);
     groupMenus.addTo (menu, "加入自选板块"_s, firstGroupToAddTo, { code }, GroupChange::add);
-    if (isOffered (getWatchLists().manageGroups))
+    if (getWatchLists().manageGroups != nullptr)
         menu.addItem (groupsItem, "管理自选组合"_s);
 }
 
@@ -214,9 +215,9 @@ void CLiteQuotationComponent::changeGroup (const juce::String& code, const Group
 void CLiteQuotationComponent::showBackgroundMenu()
 {
     PopupMenu menu (this);
-    if (isOffered (getWatchLists().manageGroups))
+    if (getWatchLists().manageGroups != nullptr)
         menu.addItem (groupsItem, "管理自选组合"_s);
-    if (getNumRows() > 0 && isOffered (getWatchLists().openBatchOperation))
+    if (getNumRows() > 0 && getWatchLists().openBatchOperation != nullptr)
         menu.addItem (batchItem, "代码批量操作"_s);
     const SafePointer thisList (this);
     const int id = menu.show();

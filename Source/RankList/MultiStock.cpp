@@ -320,7 +320,7 @@ void MultiStockComponent::changeCellCount (int newCount)
 // The user picks a share in a dialog: for the selected cell, or for all of them where they show one security in several periods.
 void MultiStockComponent::chooseStock()
 {
-    if (! isOffered (getWatchLists().showStockSelectDialog))
+    if (getWatchLists().showStockSelectDialog == nullptr)
         return;
     const SafePointer thisPanel (this);
     const auto chosen = getWatchLists().showStockSelectDialog().code;

@@ -39,11 +39,11 @@ void CQuotationViewBase::addMenuItems (PopupMenu& menu, const juce::String& code
     menu.addItem (multiStock, "多股同列"_s);
     if (isMyStockView())
         menu.addItem (exportList, "导出股票数据"_s);
-    if (isOffered (watchLists.openBatchOperation))
+    if (watchLists.openBatchOperation != nullptr)
         menu.addItem (batchOperation, "代码批量操作"_s);
-    if (isMyStockView() && isOffered (watchLists.manageGroups))
+    if (isMyStockView() && watchLists.manageGroups != nullptr)
         menu.addItem (manageGroups, "管理自选组合"_s);
-    if (isOffered (watchLists.showHistoryRiseFallDialog) && security.checkType (aShare))
+    if (watchLists.showHistoryRiseFallDialog != nullptr && security.checkType (aShare))
         menu.addItem (riseFallHistory, "历史涨跌统计"_s);
 }
 
@@ -112,7 +112,7 @@ bool CQuotationViewBase::openProfileOfSelected()
 void CQuotationViewBase::openBatchOperation()
 {
     const auto& openDialog = getWatchLists().openBatchOperation;
-    if (! isOffered (openDialog))
+    if (openDialog == nullptr)
         return;
     const SafePointer<CQuotationViewBase> thisList (this);
     openDialog (getAllCodes(), getSelectedCodes(), GroupName());                 // no group: this list isn't a watch list

@@ -615,7 +615,7 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 bool CQuotationViewBase::changeWatchListByKey (int keyCode)
 {
     const auto& watchLists = getWatchLists();
-    if (! isOffered (watchLists.addStocks) || ! isOffered (watchLists.removeStocks))
+    if (watchLists.addStocks == nullptr || watchLists.removeStocks == nullptr)
         return false;
     const auto defaultList = getDefaultGroup();
     if (keyCode == juce::KeyPress::insertKey)

@@ -31,25 +31,25 @@ FormulaError FuncParser::compile()
     try
     {
         if (source.size() > maxSourceLength)
-            fail (textTooLong);
+            throwError (textTooLong);
         readNextToken();
-        while (token.kind != Token::end)
+        while (token.kind != Token::endOfText)
         {
             const bool isEmptyStatement = token.kind == Token::semicolon;
             if (! isEmptyStatement)
                 compileStatement();
-            expect (Token::semicolon, semicolonMissing);
+            skipExpected (Token::semicolon, semicolonMissing);
         }
         completeFormula();
     }
-    catch (const Stop&)                               // thrown by fail(), which has noted the error
+    catch (const Stop&)                               // thrown by throwError(), which has noted the error
     {
         formula.clearCompiled();
     }
     return error;
 }
 
-void FuncParser::failAt (const Token& place, Code code)
+void FuncParser::throwErrorAt (const Token& place, Code code)
 {
     error = { code, place.line, place.column };
     throw Stop();
@@ -61,9 +61,9 @@ void FuncParser::readNextToken()
     token = scanner.next();
     switch (token.kind)
     {
-        case Token::malformedNumber: fail (badNumber);
-        case Token::longName:        fail (nameTooLong);
-        case Token::longText:        fail (textTooLong);
+        case Token::malformedNumber: throwError (badNumber);
+        case Token::longName:        throwError (nameTooLong);
+        case Token::longText:        throwError (textTooLong);
         default:                     break;
     }
 }
@@ -77,10 +77,10 @@ int FuncParser::readOperator()
 }
 
 // Goes on behind a sign that must stand here, such as a closing bracket. If it's missing, the error is shown at the word before, where it belongs.
-void FuncParser::expect (int kind, Code errorIfMissing)
+void FuncParser::skipExpected (int kind, Code errorIfMissing)
 {
     if (token.kind != kind)
-        failAt (previousToken, errorIfMissing);
+        throwErrorAt (previousToken, errorIfMissing);
     readNextToken();
 }
 
@@ -88,7 +88,7 @@ void FuncParser::expect (int kind, Code errorIfMissing)
 int FuncParser::emit (Instruction instruction)
 {
     if (formula.instructions.size() >= maxInstructions)
-        fail (textTooLong);
+        throwError (textTooLong);
     formula.instructions.push_back (instruction);
     return getPosition() - 1;
 }
@@ -126,7 +126,7 @@ size_t FuncParser::findDefinedVariable (const std::string& name)
 {
     const auto found = std::ranges::find (variables, name, &CVariableTable::name);
     if (found == variables.end() || ! found->isDefined)
-        fail (undefinedName);
+        throwError (undefinedName);
     return static_cast<size_t> (found - variables.begin());
 }
 
@@ -154,7 +154,7 @@ void FuncParser::checkIsAllowed (const FormulaFunction& function)
 {
     const bool isDrawing = getDrawCode (function.id) != 0;
     if (isDrawing && formula.formulaType != formula_types::indicator)
-        fail (drawingNotAllowed);
+        throwError (drawingNotAllowed);
 }
 
 // Completes the formula after its whole text has been compiled.
@@ -164,9 +164,9 @@ void FuncParser::completeFormula()
     for (const auto& variable : variables)
         variable.isOutput ? addOutput (variable) : addIntermediate (variable);
     if (formula.outputs.empty())
-        fail (noOutput);
+        throwError (noOutput);
     if (formula.outputs.size() > 1 && formula.formulaType == formula_types::selection)
-        fail (severalConditions);
+        throwError (severalConditions);
     formula.usageFlags = neededData;
 }
 

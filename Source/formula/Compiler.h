@@ -55,11 +55,11 @@ private:
         void setFormula (std::shared_ptr<CFormula> found) { formula = std::move (found); record.name = formula->getName(); }
     };
 
-    [[noreturn]] void fail (formula_errors::Code code) { failAt (token, code); }
-    [[noreturn]] void failAt (const Token& place, formula_errors::Code code);
+    [[noreturn]] void throwError (formula_errors::Code code) { throwErrorAt (token, code); }
+    [[noreturn]] void throwErrorAt (const Token& place, formula_errors::Code code);
     void readNextToken();
     int readOperator();
-    void expect (int kind, formula_errors::Code code);
+    void skipExpected (int kind, formula_errors::Code code);
     int peekKind() const { return Scanner (scanner).next().kind; }   // of the token after the current one
     bool isKeyword (Keyword keyword) { return token.kind == Token::name && getMeaning (token.word).is (keyword); }
     bool isAtAttribute() { return token.kind == Token::name && getMeaning (token.word).kind == Meaning::attribute; }
@@ -92,7 +92,7 @@ private:
     Reference readReference();
     using ReadPart = void (Reference& reference);
     ReadPart readReferencedName, readQuoteField, readExtension, readFormulaOutput, readOutputName, readPeriod;
-    std::string readNameBehindToken() { const auto name = scanner.readReferenceName(); readNextToken(); return name; }
+    std::string readNameAndNextToken() { const auto name = scanner.readReferenceName(); readNextToken(); return name; }
     bool isAtPeriod() const { return token.kind == Token::hash || token.kind == Token::doubleHash; }
     std::shared_ptr<CFormula> findReferenced (const std::string& name);
     int compileReferenceArguments (const Reference& reference);
@@ -102,7 +102,7 @@ private:
     using Compile = void();
     Compile compileStatement, compileInput, compileParameter, compileRefLines, compileDeclarations, compileDeclaration, compileArrayLength,
             compileBlock, compileFor, compileWhile, beginLoop, compileNumberBeforeDo, emitExitIfFalse, compileBreak, compileAssignment,
-            compileAnonymousOutput, expectEqualSign, completeFormula, placeVariablesBehindParameters;
+            compileAnonymousOutput, skipEqualSign, completeFormula, placeVariablesBehindParameters;
     void compileKeywordStatement (Keyword keyword);
     template <typename CompileItem> void compileList (CompileItem compileItem);
     void readLimits (FormulaParam& parameter), checkNewParameter (const Meaning& meaning);

@@ -14,7 +14,7 @@ int FuncParser::getComputedType (int leftType, int rightType)
 {
     for (const int type : { leftType, rightType })
         if (type != typeNumber && type != typeSeries)
-            fail (wrongType);
+            throwError (wrongType);
     return leftType == typeNumber && rightType == typeNumber ? typeNumber : typeSeries;
 }
 
@@ -75,7 +75,7 @@ int FuncParser::compileSum()
     return type;
 }
 
-// Compiles the first product of a sum, which may have a sign, as in -X. The sign of a number such as -5 belongs to the number itself.
+// Compiles the first product of a sum, which may have a sign, as in -X. The sign of a number such as -5 is left to compileProduct().
 int FuncParser::compileProductWithSign()
 {
     if (token.kind == Token::add)
@@ -112,7 +112,7 @@ int FuncParser::compilePrimary()
 {
     const Nesting nesting (nestingDepth);
     if (nesting.isTooDeep())
-        fail (syntaxError);
+        throwError (syntaxError);
     switch (token.kind)
     {
         case Token::number:          return compileConstant (opPushConstant, typeNumber);
@@ -122,8 +122,8 @@ int FuncParser::compilePrimary()
         case Token::openParenthesis: return compileBrackets();
         case Token::name:            return compileName();
         case Token::quote:           return compileReference();
-        case Token::dot:             fail (peekKind() == Token::number ? badNumber : syntaxError);       // .5 has to be written as 0.5
-        default:                     fail (syntaxError);
+        case Token::dot:             throwError (peekKind() == Token::number ? badNumber : syntaxError); // .5 has to be written as 0.5
+        default:                     throwError (syntaxError);
     }
 }
 
@@ -148,7 +148,7 @@ int FuncParser::compileText()
 int FuncParser::compileNegativeNumber()
 {
     if (peekKind() != Token::number)
-        fail (syntaxError);
+        throwError (syntaxError);
     readNextToken();
     emit (Instruction::withConstant (opPushConstant, -token.value));
     readNextToken();
@@ -159,7 +159,7 @@ int FuncParser::compileBrackets()
 {
     readNextToken();
     const int type = compileExpression();
-    expect (Token::closeParenthesis, bracketMissing);
+    skipExpected (Token::closeParenthesis, bracketMissing);
     return type;
 }
 
@@ -174,7 +174,7 @@ int FuncParser::compileName()
     if (meaning.is (Keyword::otherSecurity))
         return compileOtherSecurity();
     if (meaning.kind != Meaning::parameter)
-        fail (syntaxError);
+        throwError (syntaxError);
     readNextToken();
     emit ({ opLoadParameter, static_cast<uint32_t> (meaning.parameterIndex) });
     return typeNumber;
@@ -188,7 +188,7 @@ int FuncParser::compileVariable()
     if (token.kind == Token::openSquareBracket)
         return compileElement (index);
     if (variables[index].isArray)
-        fail (syntaxError);
+        throwError (syntaxError);
     emitVariable (opLoadVariable, index);
     return variables[index].valueType;
 }
@@ -197,7 +197,7 @@ int FuncParser::compileVariable()
 int FuncParser::compileElement (size_t index)
 {
     if (! variables[index].hasElements())
-        fail (notAnArray);
+        throwError (notAnArray);
     compileElementNumber();
     emitElementLoad (index);
     return variables[index].getElementType();
@@ -205,10 +205,10 @@ int FuncParser::compileElement (size_t index)
 
 void FuncParser::compileElementNumber()
 {
-    expect (Token::openSquareBracket, syntaxError);
+    skipExpected (Token::openSquareBracket, syntaxError);
     if (compileExpression() != typeNumber)
-        fail (syntaxError);
-    expect (Token::closeSquareBracket, syntaxError);
+        throwError (syntaxError);
+    skipExpected (Token::closeSquareBracket, syntaxError);
 }
 
 // Compiles the call of a function, as MA (CLOSE, 5), and gives the type of the result.
@@ -219,7 +219,7 @@ int FuncParser::compileCall (int functionId)
     const auto argumentTypes = compileArguments (functionId);
     const int resultType = getResultType (functionId, argumentTypes);
     if (resultType == typeMismatch)
-        fail (wrongType);
+        throwError (wrongType);
     emit ({ .opcode = functionId });
     return resultType;
 }
@@ -230,11 +230,11 @@ std::vector<int> FuncParser::compileArguments (int functionId)
     std::vector<int> types;
     for (const int allowedTypes : getArgumentTypes (functionId))
     {
-        expect (types.empty() ? Token::openParenthesis : Token::comma, wrongArgumentCount);
+        skipExpected (types.empty() ? Token::openParenthesis : Token::comma, wrongArgumentCount);
         types.push_back (compileArgument (functionId, allowedTypes));
     }
     if (! types.empty())
-        expect (Token::closeParenthesis, bracketMissing);
+        skipExpected (Token::closeParenthesis, bracketMissing);
     return types;
 }
 
@@ -244,7 +244,7 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
         return compileArgumentVariable (functionId);
     const int type = compileExpression();
     if ((type & allowedTypes) == 0)
-        fail (wrongType);
+        throwError (wrongType);
     return type;
 }
 
@@ -254,10 +254,10 @@ static bool acceptsSingleValue (int functionId) { return functionId == getFuncti
 int FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
-        fail (variableExpected);
+        throwError (variableExpected);
     const size_t variableNumber = findDefinedVariable (token.word);
     if (! variables[variableNumber].hasElements() && ! acceptsSingleValue (functionId))
-        fail (wrongType);
+        throwError (wrongType);
     emitVariable (opPushConstant, variableNumber);
     readNextToken();
     return typeNumber;
@@ -276,15 +276,15 @@ void FuncParser::noteNeededData (int functionId)
         neededData |= found->second;
 }
 
-// Compiles a price or volume of another security, such as DATA2.CLOSE. Gives the type of the value.
+// Compiles a price or volume of another security, such as DATA2.CLOSE. There is no DATA2.CAPITAL. Gives the type of the value.
 int FuncParser::compileOtherSecurity()
 {
     const auto security = static_cast<uint32_t> (std::stoi (token.word.substr (4)) - 2);         // 0 for DATA2, the first of them
     readNextToken();
-    expect (Token::dot, syntaxError);
+    skipExpected (Token::dot, syntaxError);
     const uint32_t field = getField (syntaxError);
     if (field == capitalField)
-        fail (syntaxError);
+        throwError (syntaxError);
     readNextToken();
     emit (Instruction::withBytes (opOtherSecurity, security, field));
     neededData |= CFormula::usesOtherSecurity;
@@ -296,7 +296,7 @@ uint32_t FuncParser::getField (Code errorIfUnknown)
 {
     const int field = token.kind == Token::name ? findField (token.word) : unknownWord;
     if (field == unknownWord)
-        fail (errorIfUnknown);
+        throwError (errorIfUnknown);
     return static_cast<uint32_t> (field);
 }
 
@@ -315,7 +315,7 @@ void FuncParser::emitReference (const Reference& reference, uint32_t argumentCou
     constexpr uint32_t largestByte = 255;
     const auto index = static_cast<uint32_t> (formula.references.size());
     if (index > largestByte || argumentCount > largestByte)
-        fail (tooManyReferences);
+        throwError (tooManyReferences);
     formula.references.push_back (reference.record);
     emit (Instruction::withBytes (opReference, index, reference.fieldOrPeriod, argumentCount, reference.kind));
 }
@@ -331,7 +331,7 @@ FuncParser::Reference FuncParser::readReference()
         readExtension (reference);
     else
         readFormulaOutput (reference);
-    expect (Token::quote, quoteMissing);
+    skipExpected (Token::quote, quoteMissing);
     return reference;
 }
 
@@ -348,13 +348,13 @@ static uint32_t findFormulaKind (const std::string& word)
 void FuncParser::readReferencedName (Reference& reference)
 {
     constexpr size_t longestName = 1000;
-    std::string name = readNameBehindToken();
+    std::string name = readNameAndNextToken();
     if (token.kind == Token::dot)
         reference.kind = findFormulaKind (name);
     if (reference.kind != 0)
-        name = readNameBehindToken();
+        name = readNameAndNextToken();
     if (name.empty() || name.size() > longestName)
-        fail (syntaxError);
+        throwError (syntaxError);
     reference.record.name = name;
 }
 
@@ -367,23 +367,23 @@ void FuncParser::readQuoteField (Reference& reference)
     readNextToken();
 }
 
-// Reads the part @FUNCTION of "LIBRARY@FUNCTION", a function from outside the program.
+// Reads the part @FUNCTION of "LIBRARY@FUNCTION", a function from outside the program. It is stored like an output.
 void FuncParser::readExtension (Reference& reference)
 {
     const std::string function = scanner.readReferenceName();
     if (function.empty())
-        fail (functionNameMissing);
+        throwError (functionNameMissing);
     reference.record.output = function;
     reference.kind = reference_kinds::extension;
     readNextToken();
 }
 
-// Reads the rest of a reference to a formula, behind its name: "MA" has none, "MA.MA1" has an output, and "MA.MA1#WEEK" a period, too.
+// Reads the rest of a quoted reference, behind the name: "MA" has none, "MA.MA1" has an output, and "MA.MA1#WEEK" a period, too.
 void FuncParser::readFormulaOutput (Reference& reference)
 {
     const bool endsBehindName = token.kind == Token::quote;
     if (! endsBehindName && token.kind != Token::dot && ! isAtPeriod())
-        fail (syntaxError);
+        throwError (syntaxError);
     reference.setFormula (findReferenced (reference.record.name));
     if (token.kind == Token::dot)
         readOutputName (reference);
@@ -395,7 +395,7 @@ void FuncParser::readOutputName (Reference& reference)
 {
     readNextToken();
     if (token.kind != Token::name)
-        fail (syntaxError);
+        throwError (syntaxError);
     reference.record.output = token.word;
     readNextToken();
 }
@@ -408,7 +408,7 @@ void FuncParser::readPeriod (Reference& reference)
     readNextToken();
     const int period = token.kind == Token::name ? findPeriodCode (token.word) : unknownWord;
     if (period == unknownWord)
-        fail (unknownPeriod);
+        throwError (unknownPeriod);
     reference.fieldOrPeriod = static_cast<uint32_t> (period);
     readNextToken();
 }
@@ -419,12 +419,12 @@ std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
     for (const auto& spelling : { name, toUpperAscii (name) })
     {
         if (spelling == formula.getName())
-            fail (refersToItself);
+            throwError (refersToItself);
         const auto found = formulaStore != nullptr ? formulaStore->getFormula (spelling) : nullptr;
         if (found != nullptr)
             return found;
     }
-    fail (unknownReference);
+    throwError (unknownReference);
 }
 
 // Compiles the arguments behind a reference, if there are any, and gives how many.
@@ -437,14 +437,14 @@ int FuncParser::compileReferenceArguments (const Reference& reference)
     while (token.kind != Token::closeParenthesis)
     {
         if (count > 0)
-            expect (Token::comma, wrongArgumentCount);
+            skipExpected (Token::comma, wrongArgumentCount);
         const int type = compileExpression();
         if (reference.isToFormula() && type != typeNumber)
-            fail (wrongType);
+            throwError (wrongType);
         ++count;
     }
     if (reference.isToFormula() && count != static_cast<int> (reference.formula->params.size()))
-        fail (wrongArgumentCount);
+        throwError (wrongArgumentCount);
     readNextToken();
     return count;
 }

@@ -20,7 +20,7 @@ void FuncParser::compileStatement()
 {
     const Nesting nesting (nestingDepth);
     if (nesting.isTooDeep())
-        fail (syntaxError);
+        throwError (syntaxError);
     if (token.kind != Token::name)
         return compileAnonymousOutput();
     const Meaning firstWord = getMeaning (token.word);
@@ -43,7 +43,7 @@ void FuncParser::compileKeywordStatement (Keyword keyword)
         { Keyword::breakLoop, &FuncParser::compileBreak }, { Keyword::exit, &FuncParser::compileExit } };
     const auto* statement = findRow (statements, &Statement::firstWord, keyword);
     if (statement == nullptr)
-        fail (syntaxError);
+        throwError (syntaxError);
     (this->*statement->compile)();
 }
 
@@ -64,7 +64,7 @@ bool FuncParser::isAssignmentToElement() const
     do
     {
         const int kind = ahead.next().kind;
-        if (kind == Token::end || kind == Token::semicolon)
+        if (kind == Token::endOfText || kind == Token::semicolon)
             return false;
         if (kind == Token::openSquareBracket)
             ++openBrackets;
@@ -91,7 +91,7 @@ void FuncParser::compileAssignment()
     else
         setType (variables[index], type);
     if (isOutput && type == typeText)
-        fail (wrongOutputType);
+        throwError (wrongOutputType);
     emitStore (index, isOutput, isElement);
     compileAttributes (variables[index].attributes);
 }
@@ -102,14 +102,14 @@ void FuncParser::setType (CVariableTable& variable, int type)
     if (! variable.isArray)
         variable.define (type);
     else if (type != variable.valueType)
-        fail (wrongElementType);
+        throwError (wrongElementType);
 }
 
 // Notes the type of a variable of which one element gets a value. A number makes it a series, unless it is an array.
 void FuncParser::setTypeByElement (CVariableTable& variable, int elementType)
 {
     if (! isNumberOrText (elementType))
-        fail (wrongElementType);
+        throwError (wrongElementType);
     if (elementType == typeNumber && ! variable.isArray)
         setType (variable, typeSeries);
     else
@@ -120,10 +120,10 @@ void FuncParser::setTypeByElement (CVariableTable& variable, int elementType)
 void FuncParser::makeOutput (CVariableTable& variable)
 {
     if (variable.isOutput)
-        fail (alreadyDefined);
+        throwError (alreadyDefined);
     const bool isSignal = std::ranges::find (signals, variable.name) != signals.end();
     if (formula.formulaType == formula_types::trading && ! isSignal)
-        fail (notASignal);
+        throwError (notASignal);
     variable.isOutput = true;
 }
 
@@ -132,9 +132,9 @@ void FuncParser::compileAnonymousOutput()
 {
     const int type = compileExpression();
     if (formula.formulaType == formula_types::trading)
-        fail (notASignal);
+        throwError (notASignal);
     if (type == typeText)
-        fail (wrongOutputType);
+        throwError (wrongOutputType);
     const size_t index = variables.size();
     variables.push_back ({ .isDefined = true, .isOutput = true, .valueType = type });
     constexpr bool isOutput = true;
@@ -152,7 +152,7 @@ void FuncParser::compileAttributes (OutputAttributes& attributes)
         if (token.kind == Token::comma)
             readNextToken();
         if (! isAtAttribute())
-            fail (syntaxError);
+            throwError (syntaxError);
         applyAttribute (token.word, attributes);
         readNextToken();
     }
@@ -164,7 +164,7 @@ float FuncParser::readSignedNumber()
     if (isNegative)
         readNextToken();
     const float number = token.value;
-    expect (Token::number, syntaxError);
+    skipExpected (Token::number, syntaxError);
     return isNegative ? -number : number;
 }
 
@@ -172,7 +172,7 @@ float FuncParser::readSignedNumber()
 template <typename CompileItem> void FuncParser::compileList (CompileItem compileItem)
 {
     readNextToken();
-    expect (Token::colon, syntaxError);
+    skipExpected (Token::colon, syntaxError);
     compileItem();
     while (token.kind == Token::comma)
     {
@@ -189,12 +189,12 @@ void FuncParser::compileParameter()
 {
     auto& parameter = findOrAddParameter();
     readNextToken();
-    expect (Token::openParenthesis, syntaxError);
+    skipExpected (Token::openParenthesis, syntaxError);
     parameter.defaultValue = readSignedNumber();
     readLimits (parameter);
     if (token.kind == Token::comma)
-        fail (tooManyLimits);
-    expect (Token::closeParenthesis, syntaxError);
+        throwError (tooManyLimits);
+    skipExpected (Token::closeParenthesis, syntaxError);
 }
 
 // Reads the minimum, the maximum and the step of a parameter. What the formula's text leaves out gets a usual value.
@@ -206,13 +206,13 @@ void FuncParser::readLimits (FormulaParam& parameter)
     parameter.stepValue = usualStep;
     parameter.minimum = readNextNumberOr (parameter.minimum);
     if (parameter.defaultValue < parameter.minimum)
-        fail (defaultOutOfRange);
+        throwError (defaultOutOfRange);
     parameter.maximum = readNextNumberOr (parameter.maximum);
     if (parameter.defaultValue > parameter.maximum)
-        fail (defaultOutOfRange);
+        throwError (defaultOutOfRange);
     parameter.stepValue = readNextNumberOr (parameter.stepValue);
     if (parameter.stepValue < smallestStep)
-        fail (stepTooSmall);
+        throwError (stepTooSmall);
 }
 
 // Reads a comma and a number. If there is no comma, the usual number counts.
@@ -228,7 +228,7 @@ float FuncParser::readNextNumberOr (float usualNumber)
 FormulaParam& FuncParser::findOrAddParameter()
 {
     if (token.kind != Token::name)
-        fail (syntaxError);
+        throwError (syntaxError);
     const Meaning meaning = getMeaning (token.word);
     if (meaning.kind == Meaning::parameter)
         return formula.params[meaning.parameterIndex];
@@ -240,12 +240,12 @@ FormulaParam& FuncParser::findOrAddParameter()
 void FuncParser::checkNewParameter (const Meaning& meaning)
 {
     if (meaning.kind != Meaning::variableOrUnknown)
-        fail (syntaxError);
+        throwError (syntaxError);
     const bool isVariable = std::ranges::find (variables, token.word, &CVariableTable::name) != variables.end();
     if (isVariable)
-        fail (alreadyDefined);
+        throwError (alreadyDefined);
     if (formula.params.size() >= maxParameters)
-        fail (tooManyParameters);
+        throwError (tooManyParameters);
 }
 
 // REFLINE: 20, 80 draws a horizontal line at each of these values.
@@ -277,7 +277,7 @@ void FuncParser::compileDeclaration()
     const size_t index = readVariableToSetOrFail();
     if (token.kind == Token::openSquareBracket)
         return compileArray (index);
-    expectEqualSign();
+    skipEqualSign();
     const int type = compileExpression();
     variables[index].define (type);
     emitStore (index);
@@ -288,10 +288,10 @@ void FuncParser::compileArrayLength()
 {
     readNextToken();
     if (token.kind == Token::number && (token.value < 1 || token.value > maxArrayLength))
-        fail (syntaxError);
+        throwError (syntaxError);
     if (compileExpression() != typeNumber)
-        fail (syntaxError);
-    expect (Token::closeSquareBracket, syntaxError);
+        throwError (syntaxError);
+    skipExpected (Token::closeSquareBracket, syntaxError);
 }
 
 // Compiles the declaration of an array behind its name, such as [10] = 0. The value at its end tells whether it is an array of numbers or texts.
@@ -299,10 +299,10 @@ void FuncParser::compileArray (size_t index)
 {
     compileArrayLength();
     const size_t positionOfDeclaration = emitVariable (opDeclareArray, index);
-    expectEqualSign();
+    skipEqualSign();
     const int elementType = compileExpression();
     if (! isNumberOrText (elementType))
-        fail (wrongType);
+        throwError (wrongType);
     if (elementType == typeText)
         formula.instructions[positionOfDeclaration].makeTextArray();
     variables[index].defineArray (elementType);
@@ -313,17 +313,17 @@ void FuncParser::compileArray (size_t index)
 size_t FuncParser::readVariableToSetOrFail (Code errorIfNoVariable)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
-        fail (errorIfNoVariable);
+        throwError (errorIfNoVariable);
     const size_t index = findOrAddVariable (token.word);
     readNextToken();
     return index;
 }
 
 // Goes on behind the sign between a variable and its value. Declarations and loops may have = instead of :=.
-void FuncParser::expectEqualSign()
+void FuncParser::skipEqualSign()
 {
     if (token.kind != Token::equal && token.kind != Token::assign)
-        fail (syntaxError);
+        throwError (syntaxError);
     readNextToken();
 }
 
@@ -334,15 +334,15 @@ void FuncParser::compileBlock()
     emitMark (opBlockBegin);
     while (! isKeyword (Keyword::end))
     {
-        if (token.kind == Token::end)
-            fail (syntaxError);
+        if (token.kind == Token::endOfText)
+            throwError (syntaxError);
         const bool isEmptyStatement = token.kind == Token::semicolon;
         if (! isEmptyStatement)
             compileStatement();
         if (token.kind == Token::semicolon)
             readNextToken();
-        else if (token.kind != Token::end && ! isKeyword (Keyword::end))
-            fail (semicolonMissing);
+        else if (token.kind != Token::endOfText && ! isKeyword (Keyword::end))
+            throwError (semicolonMissing);
     }
     readNextToken();
     emitMark (opBlockEnd);
@@ -366,7 +366,7 @@ void FuncParser::compileFor()
     const size_t counter = compileFirstCount();
     const bool countsDown = isKeyword (Keyword::downTo);
     if (! countsDown && ! isKeyword (Keyword::to))
-        fail (syntaxError);
+        throwError (syntaxError);
     readNextToken();
     const int positionOfCondition = getPosition();
     compileForCondition (counter, countsDown);
@@ -396,7 +396,7 @@ void FuncParser::compileStatementAndStep (size_t counter, bool countsDown)
 void FuncParser::beginLoop()
 {
     if (jumpsOutOfLoops.size() >= maxOpenLoops)
-        fail (syntaxError);
+        throwError (syntaxError);
     jumpsOutOfLoops.emplace_back();
     readNextToken();
 }
@@ -405,7 +405,7 @@ void FuncParser::beginLoop()
 void FuncParser::compileNumberBeforeDo()
 {
     if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
-        fail (syntaxError);
+        throwError (syntaxError);
     readNextToken();
 }
 
@@ -413,9 +413,9 @@ void FuncParser::compileNumberBeforeDo()
 size_t FuncParser::compileFirstCount()
 {
     const size_t counter = readVariableToSetOrFail();
-    expectEqualSign();
+    skipEqualSign();
     if (compileExpression() != typeNumber || variables[counter].isArray)
-        fail (syntaxError);
+        throwError (syntaxError);
     variables[counter].define (typeNumber);
     emitStore (counter);
     return counter;
@@ -444,7 +444,7 @@ void FuncParser::endLoopWithJumpTo (int positionOfCondition)
 void FuncParser::compileBreak()
 {
     if (jumpsOutOfLoops.empty())
-        fail (syntaxError);
+        throwError (syntaxError);
     readNextToken();
     emitMark (opBreak);
     emitJumpOutOfLoop (opJump);

@@ -169,8 +169,8 @@ void Evaluator::executeOperator (int opcode)
     Value left = popUncomputed();
     if (auto laterResult = applyOperatorLazily (opcode, left, right))
         return push (std::move (*laterResult));
-    computeIfLazy (left);
-    computeIfLazy (right);
+    finishComputing (left);
+    finishComputing (right);
     push (applyOperator (opcode, left, right));
 }
 
@@ -207,7 +207,7 @@ void Evaluator::limitLoopTime()
 Value Evaluator::pop()
 {
     auto value = popUncomputed();
-    computeIfLazy (value);
+    finishComputing (value);
     return value;
 }
 
@@ -267,7 +267,7 @@ void Evaluator::loadVariable (const Instruction& instruction)
 // Gives the value of a series for one bar, or 0 if the variable holds no series.
 double Evaluator::getElementOfSeries (Value& value, int bar)
 {
-    computeIfLazy (value);
+    finishComputing (value);
     if (! value.isSeries())
         return 0;
     checkBarInSeries (value, bar);
@@ -298,7 +298,7 @@ Value Evaluator::popForVariable()
 {
     Value value = popUncomputed();
     if (! isFastToRead (value))
-        computeIfLazy (value);
+        finishComputing (value);
     return value;
 }
 
@@ -322,7 +322,7 @@ void Evaluator::storeElement (Variable& variable)
 // Sets the value of a series for one bar. A variable without a series gets one, which begins with this bar.
 void Evaluator::setElementOfSeries (Value& value, int bar, double number)
 {
-    computeIfLazy (value);
+    finishComputing (value);
     if (! value.isValidSeries())
         value = makeConstant (0, bar);
     checkBarInSeries (value, bar);

@@ -141,7 +141,7 @@ private:
     std::optional<Value> computeLater (Calculation calculation);
     std::optional<Value> applyOperatorLazily (int opcode, const Value& left, const Value& right);
     std::optional<Value> callIfLazily (Arguments arguments), callRefLazily (Arguments arguments);
-    void computeIfLazy (Value& value), computeBlock (const Calculation& calculation, int firstBar, double* output);
+    void finishComputing (Value& value), computeBlock (const Calculation& calculation, int firstBar, double* output);
     Series computeNow (const Calculation& calculation);
 
     // Calls that stand in the formula more than once are computed once

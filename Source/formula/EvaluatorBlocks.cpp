@@ -170,11 +170,11 @@ std::optional<Value> Evaluator::callIfLazily (Arguments arguments)
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::ifThenElse }, { &condition, &yes, &no }));
 }
 
-// Prepares REF (series, barsBack), which gives each bar the value of an earlier one. Gives nothing if it has to be computed now.
+// Prepares REF (series, barsBack), which gives each bar an earlier value. Only this shift can wait. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::callRefLazily (Arguments arguments)
 {
     Value &source = arguments[0], &barsBack = arguments[1];
-    computeIfLazy (source);
+    finishComputing (source);
     if (! hasManyBars() || ! source.isValidSeries() || ! barsBack.isNumber())
         return {};
     const auto shift = toCount (barsBack.number);
@@ -189,7 +189,7 @@ std::optional<Value> Evaluator::callRefLazily (Arguments arguments)
 }
 
 // Computes the values of a series, if that was left for later.
-void Evaluator::computeIfLazy (Value& value)
+void Evaluator::finishComputing (Value& value)
 {
     if (value.calculation == nullptr)
         return;

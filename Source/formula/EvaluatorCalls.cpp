@@ -139,7 +139,7 @@ Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arg
     if (auto lazyResult = callLazily (function, arguments))
         return std::move (*lazyResult);
     for (auto& argument : arguments)
-        computeIfLazy (argument);
+        finishComputing (argument);
     const auto implementation = findImplementation (function.id);
     return (this->*implementation) (function.id, arguments);
 }
@@ -172,7 +172,7 @@ Value Evaluator::computeOnce (int id, Arguments arguments)
     for (const auto& call : knownCalls)
         if (call.id == id && std::ranges::equal (call.arguments, arguments, isSame))
             return call.result;
-    std::vector<Value> originalArguments (arguments.begin(), arguments.end());
+    std::vector<Value> originalArguments (arguments.begin(), arguments.end());   // computeForAllBars may change them
     Value result = computeForAllBars (id, arguments);
     rememberCall ({ id, std::move (originalArguments), result });
     return result;

@@ -64,7 +64,7 @@ Value Evaluator::draw (int id, Arguments arguments)
     return arguments[0];
 }
 
-// Stores a series or a number in a drawing.
+// Stores a series or a number in a drawing. Where a text belongs, it is ignored.
 void Evaluator::setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value& argument)
 {
     auto& numbers = drawing.numbers;

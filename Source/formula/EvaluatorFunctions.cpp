@@ -68,7 +68,7 @@ int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 }
 
 // The arguments of OPTION (type, days, price, strike, interest, volatility, dividend) that may be series.
-std::array<const Value*, 4> getPossibleSeries (std::span<Value> terms) { return { &terms[1], &terms[2], &terms[3], &terms[5] }; }
+std::array<const Value*, 4> getTermsThatMayBeSeries (std::span<Value> terms) { return { &terms[1], &terms[2], &terms[3], &terms[5] }; }
 
 // The first bar that has a value; -1 if none has.
 int findFirstValue (std::span<const double> valuesOfBars)
@@ -255,13 +255,13 @@ Value Evaluator::callSetLowerBound (int, Arguments arguments)
 // Gives a variable a series of its own, which can be changed without changing other variables.
 void Evaluator::makeOwnSeries (Value& value)
 {
-    computeIfLazy (value);
+    finishComputing (value);
     convertToSeries (value);
     if (value.series != nullptr)
         value.series = copyIfShared (value.series);
 }
 
-// IF (condition, yes, no): chooses between two series for each bar. Between texts or numbers, the latest condition decides.
+// IF (condition, yes, no): chooses between two series for each bar. If there are texts, or only numbers, the latest condition decides.
 Value Evaluator::callIf (int id, Arguments arguments)
 {
     auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
@@ -308,7 +308,7 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Finds where prices turn, as ZIG (CLOSE, 5) does. The prices can also be chosen by a number, as in ZIG (3, 5).
+// Finds where prices turn, as ZIG (CLOSE, 5) does. A number can choose the prices: ZIG (3, 5). PEAK and others need turns of at least 1.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
     if (arguments[0].isNumber())
@@ -372,7 +372,7 @@ Evaluator::Elements Evaluator::getAllElements (Variable& variable)
 {
     if (variable.isArray)
         return { .values = variable.numbers };
-    computeIfLazy (variable.value);
+    finishComputing (variable.value);
     if (! variable.value.isValidSeries())
         return {};
     makeOwnSeries (variable.value);
@@ -413,17 +413,17 @@ Value Evaluator::callSortPosition (int, Arguments arguments)
 // Computes the theoretical price of an option, or another figure such as its delta.
 Value Evaluator::callOption (int id, Arguments arguments)
 {
-    const bool isSameForAllBars = std::ranges::all_of (getPossibleSeries (arguments), &Value::isNumber);
+    const bool isSameForAllBars = std::ranges::all_of (getTermsThatMayBeSeries (arguments), &Value::isNumber);
     if (! isSameForAllBars)
         return computeOptionForAllBars (id, arguments);
     constexpr size_t anyBar = 0;
     return getOptionFigure (optionFigures.at (id), getOptionTerms (arguments, anyBar));
 }
 
-// Computes the theoretical price of an option for each bar, or how it reacts to changes.
+// Computes the theoretical price of an option for each bar, or another figure such as its delta.
 Value Evaluator::computeOptionForAllBars (int id, Arguments arguments)
 {
-    const auto firstBar = findFirstCommonBar (getPossibleSeries (arguments));
+    const auto firstBar = findFirstCommonBar (getTermsThatMayBeSeries (arguments));
     if (! firstBar)
         return Value::makeInvalidSeries();
     countTowardsWorkLimit (barCount * workPerSlowValue);

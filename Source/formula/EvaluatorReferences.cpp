@@ -119,7 +119,7 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
     return found;
 }
 
-// Numbers the period in which a bar begins. If the other bars last five minutes, the hour from 9:30 to 10:30 begins in that from 9:30 to 9:35.
+// Numbers the period in which a bar begins. Within a day, it counts steps of five minutes: the hour from 9:30 begins in that from 9:30 to 9:35.
 int64_t getPeriodNumberOfStart (const v1::HisQuote& bar, int period, int otherPeriod)
 {
     const int64_t length = getLengthWithinDay (period), otherLength = getLengthWithinDay (otherPeriod);

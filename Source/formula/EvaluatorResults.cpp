@@ -92,7 +92,7 @@ FormulaResult Evaluator::makeResult (Variable& variable)
 // Gives a line of the chart a series of its own, which is empty if there is no value to draw.
 Evaluator::Series Evaluator::makeLineData (Value value)
 {
-    computeIfLazy (value);
+    finishComputing (value);
     if (! canBeDrawn (value))
         return makeSeries();
     convertToSeries (value);

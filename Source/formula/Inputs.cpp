@@ -60,7 +60,7 @@ std::optional<FormulaParam> readParameter (Scanner& scanner)
 // The kind of the next token, which stays to be read: a copy of the scanner reads it.
 int lookAhead (const Scanner& scanner) { return Scanner (scanner).next().kind; }
 
-// Reads the colon and the parameters of an INPUT statement, up to its semicolon. False if it is incomplete or can't be read.
+// Reads the colon and the parameters of an INPUT statement, up to a semicolon or the end of the text. False if it can't be read.
 bool readDeclaration (Scanner& scanner, Declaration& declaration)
 {
     do
@@ -73,7 +73,7 @@ bool readDeclaration (Scanner& scanner, Declaration& declaration)
         declaration.end = scanner.getPosition();
     }
     while (lookAhead (scanner) == Token::comma);
-    return lookAhead (scanner) == Token::semicolon || lookAhead (scanner) == Token::end;
+    return lookAhead (scanner) == Token::semicolon || lookAhead (scanner) == Token::endOfText;
 }
 
 // Whether this token, the last one that was read, begins an INPUT statement.
@@ -89,7 +89,7 @@ std::optional<std::vector<Declaration>> findDeclarations (const std::string& sou
     Scanner scanner (source);
     bool isStatementStart = true;
     Token token = scanner.next();
-    while (token.kind != Token::end)
+    while (token.kind != Token::endOfText)
     {
         if (isStatementStart && beginsInput (token, scanner))
         {

@@ -73,7 +73,7 @@ void Scanner::skipBlanks()
     }
 }
 
-// Reads the next name, number, text in quotes, operator or sign of a formula's text. At the end it gives tokens of the kind `end`.
+// Reads the next name, number, text in quotes, operator or sign of a formula's text. At the end it gives tokens of the kind `endOfText`.
 Token Scanner::next()
 {
     skipBlanks();

@@ -9,7 +9,7 @@ struct Token
 {
     enum Kind : int
     {
-        end, name, number, percent, text,
+        endOfText, name, number, percent, text,
         add = 31, subtract, multiply, divide,         // operators have the numbers of their opcodes
         equal = 39, notEqual, greater, greaterEqual, less, lessEqual, logicalAnd, logicalOr,
         openParenthesis = 641, closeParenthesis, comma, semicolon, assign, colon, quote, dot, at, hash, dollar, doubleHash,
@@ -18,7 +18,7 @@ struct Token
         malformedNumber, longName, longText
     };
 
-    int kind = end;
+    int kind = endOfText;
     std::string word;                                 // name in capitals, literal as written
     float value = 0;
     int line = 0, column = 0;

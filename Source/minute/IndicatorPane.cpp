@@ -210,7 +210,7 @@ private:
     juce::ImageButton button;
 };
 
-// Creates the pane of an indicator below the price line.
+// Creates the pane of an indicator below the price line. The button for the video about 资金流入 is shown only with that indicator.
 SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& axis, const juce::String& indicator, bool isFullChart)
     : formulaData (data, IndicatorPlace::ownPane), valueAxis (formulaData),
       view (std::make_unique<View> (formulaData, axis, valueAxis)), title (std::make_unique<ViewTitle> (formulaData)),
@@ -222,19 +222,19 @@ SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& axis, const
     addChildComponent (*notice);
     addAndMakeVisible (*title);
     addChildComponent (learnButton);
-    learnButton.onClick = [] { getFeatureWindows().showUsageFilms ({ "资金流入"_s }); };
+    learnButton.onClick = [] { getFeatureWindows().showVideosAboutIndicators ({ "资金流入"_s }); };
     setFormula (indicator);
 }
 
 SecondBlock::~SecondBlock() = default;
 
-// Shows another indicator. The button 学指标 comes with 资金流入, the only indicator that a film explains. Small charts don't have the button.
+// Shows another indicator. The button 学指标 comes with 资金流入, the only indicator that a video explains. Small charts don't have the button.
 void SecondBlock::setFormula (const juce::String& name)
 {
     formulaData.setFormula (name);
     dataChanged();
-    const bool hasFilm = name == fundFlowIndicator && isOffered (getFeatureWindows().showUsageFilms);
-    learnButton.setVisible (isInFullChart && hasFilm);
+    const bool hasVideo = name == fundFlowIndicator && getFeatureWindows().showVideosAboutIndicators != nullptr;
+    learnButton.setVisible (isInFullChart && hasVideo);
     refreshRight();
 }
 

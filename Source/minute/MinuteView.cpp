@@ -199,7 +199,7 @@ void MinuteView::resized()
     refreshCrossHair();
 }
 
-// Places the title and its buttons at the top of the chart. Tabs of periods stand above the title. Returns the area below.
+// Places the legend and the buttons at the top of the chart. Tabs of periods take a row above the legend. Returns the area below.
 juce::Rectangle<int> MinuteView::placeTitleAndGetRest (juce::Rectangle<int> area)
 {
     auto topRow = area.removeFromTop (titleHeight);
@@ -462,7 +462,7 @@ void MinuteView::refreshRights()
     resized();
 }
 
-// Updates the chart for another user. A small chart keeps the indicators of its page, and a large one shows those of the user.
+// Updates the chart for another user. A small chart keeps its indicators, and a large one shows those that this user has chosen.
 void MinuteView::onLoginChanged()
 {
     if (! isSmallChart)
@@ -483,7 +483,7 @@ void MinuteView::reloadData()
 // The button in the title says whether the security is in the user's watch list.
 void MinuteView::refreshMyStockButton()
 {
-    if (const auto& isInGroup = getWatchLists().isInGroup; isOffered (isInGroup) && titleButtons != nullptr)
+    if (const auto& isInGroup = getWatchLists().isInGroup; isInGroup != nullptr && titleButtons != nullptr)
         titleButtons->showInWatchList (isInGroup (getStockCode(), getDefaultGroup()));
 }
 

@@ -62,9 +62,9 @@ bool MinuteView::keyOfSecurityPressed (const juce::KeyPress& key)
     using juce::KeyPress;
     if (key == KeyPress::returnKey || key == KeyPress::F5Key)
         openOtherChart();
-    else if (key == KeyPress::insertKey && isOffered (getWatchLists().addStocks))
+    else if (key == KeyPress::insertKey && getWatchLists().addStocks != nullptr)
         changeGroup ({ getStockCode() }, getDefaultGroup(), GroupChange::add);
-    else if (key == KeyPress::deleteKey && isOffered (getWatchLists().removeStocks))
+    else if (key == KeyPress::deleteKey && getWatchLists().removeStocks != nullptr)
         changeGroup ({ getStockCode() }, getDefaultGroup(), GroupChange::remove);
     else if (isSmallChart)                               // the keys below belong to the full chart
         return false;
@@ -311,7 +311,7 @@ bool MinuteView::addOverlay (const juce::String& code)
 // Entries that lay another security over the price line, or remove securities that lie there.
 void MinuteView::fillOverlayMenu (PopupMenu& menu) const
 {
-    if (isOffered (getWatchLists().showStockSelectDialog))
+    if (getWatchLists().showStockSelectDialog != nullptr)
         menu.addItem (overlayChooser, "叠加指定品种"_s);
     addRemovalOfOverlays (menu, pricePane.getOverlayNames(), removeAllOverlays, removeFirstOverlay);
 }
@@ -333,7 +333,7 @@ void MinuteView::showContextMenu()
 
     groupMenus = {};
     const auto& watchLists = getWatchLists();
-    if (isOffered (watchLists.addStocks) && isOffered (watchLists.removeStocks))
+    if (watchLists.addStocks != nullptr && watchLists.removeStocks != nullptr)
     {
         groupMenus.addTo (menu, "加入自选"_s, firstAdd, { getStockCode() }, GroupChange::add);
         groupMenus.addTo (menu, "删除自选"_s, firstRemove, { getStockCode() }, GroupChange::remove);

@@ -46,8 +46,8 @@ M_Title_Button::M_Title_Button (Listener& listener)
 void M_Title_Button::refreshRights()
 {
     const auto& watchLists = getWatchLists();
-    myStockButton.setVisible (isOffered (watchLists.addStocks) && isOffered (watchLists.removeStocks) && isOffered (watchLists.isInGroup));
-    overlayButton.setVisible (isOffered (watchLists.showStockSelectDialog));
+    myStockButton.setVisible (watchLists.addStocks != nullptr && watchLists.removeStocks != nullptr && watchLists.isInGroup != nullptr);
+    overlayButton.setVisible (watchLists.showStockSelectDialog != nullptr);
     breakthroughButton.setVisible (isIndicatorListed (breakthroughIndicator));
     resized();
 }

@@ -9,6 +9,7 @@
 #include "mystock/GroupTabs.h"
 #include "mystock/MyStockManager.h"
 #include "shell/framework/PageCommands.h"
+#include "widgets/Callback.h"
 
 static constexpr int headerHeight = 26, rowNumberColumn = 1;
 

@@ -60,13 +60,13 @@ void RemoteRequests::followUser()
     const auto key = getAssistanceKey (phone).toStdString();     // the server keeps the requests under a digest of the phone number
     if (key.empty())
         return;                                          // the user has no phone number
-    if (isOffered (getRemoteSessions().startAssistance))
+    if (getRemoteSessions().startAssistance != nullptr)
     {
         controlFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteControl::subscribe (key, std::move (callback)); },
                                                   [key] { remoteControl::unsubscribe (key); });
         controlFeed->addCallback ([this, phone] (const auto& json, const auto&) { controlRequested (phone, readRequest (json)); });
     }
-    if (isOffered (getRemoteSessions().showDemonstration))
+    if (getRemoteSessions().showDemonstration != nullptr)
     {
         demonstrationFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteDemo::subscribe (key, std::move (callback)); },
                                                         [key] { remoteDemo::unsubscribe (key); });

@@ -49,7 +49,7 @@ public:
     {
         if (CUserMgr::getInstance()->isVisitor())
             addCloseButton();
-        else if (isOffered (getRemoteSessions().showDemonstration))
+        else if (getRemoteSessions().showDemonstration != nullptr)
             addDemonstrationButton();
         setSize (358, 221);
     }

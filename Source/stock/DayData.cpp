@@ -35,7 +35,7 @@ int ShownRows::getFirstRowOfLastPage() const
 int ShownRows::getFirst() const { return isOnLastPage ? getFirstRowOfLastPage() : firstRow; }
 int ShownRows::getEnd() const { return isOnLastPage ? listLength : std::min (firstRow + rowsPerPage, listLength); }
 
-// Fits the number of rows to the panel's height. The last row on show stays on show.
+// Fits the number of rows to the panel's height. The last row on show stays on show. The last page ignores firstRow.
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
     const int endOfShownRows = getEnd();
@@ -44,7 +44,7 @@ void ShownRows::setRowsPerPage (int numRowsThatFit)
     isOnLastPage = endOfShownRows == listLength;
 }
 
-// Goes on showing the same rows after the list has changed, or else shows the last page.
+// Goes on showing the same rows after the list has changed. The last page takes their place if they are gone, or if it shall follow new rows.
 void ShownRows::listChanged (int newLength, int newPlaceOfFirstRow)
 {
     const bool hasNewRows = newLength > listLength;
@@ -66,7 +66,7 @@ bool ShownRows::pageUp()
     return true;
 }
 
-// Shows the next page. Returns false if the last page is on show already.
+// Shows the next page. Returns false if the last page is on show already. As that ends with empty rows, the last row may be on show before it.
 bool ShownRows::pageDown()
 {
     if (isOnLastPage)

@@ -60,7 +60,7 @@ juce::String formatPercent (double percent)
     return isZero ? "0.00" : formatFixed (percent, 2) + "%";
 }
 
-// A figure of the company's report as text. If the company hasn't published the figure, the text is "一", or "一%" in the form with a percent sign.
+// A figure of the company's report as text. If the company hasn't published the figure, the text is "一", or "一%" for amountWithPercentSign.
 juce::String format (double value, Form form)
 {
     const bool isPublished = std::isfinite (value);

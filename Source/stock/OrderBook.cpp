@@ -47,7 +47,7 @@ std::vector<OrderLevel> getOrderLevels (const v1::FiveOrder& orders, const v1::O
     return levels;
 }
 
-// By how much the shares wanted by buyers exceed those offered by sellers: first in percent (委比), then in lots of mostly 100 shares (委差).
+// How much more buyers want than sellers offer: in percent (委比), and in lots of mostly 100 shares (委差). Both have the decimals of the price.
 std::pair<juce::String, juce::String> getOrderBalance (const v1::FiveOrder& orders, const v1::ObjInfo& security)
 {
     const int decimals = getPriceDecimals (security);

@@ -82,21 +82,21 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (analysisButton);
 }
 
-// Builds the page, and opens the view that was asked for.
+// Builds the page, and opens the view that was asked for. The panels that are made meanwhile read openingRequest.
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     readCommonSettings (settings);
     analysisSettings = settings["analysis"];
     const auto wantedState = getStateToRestore();
     lastChartStates = wantedState["Panels"];
-    forNewPanels = { .options = wantedState };
+    openingRequest = { .options = wantedState };
     restoreArchive (settings);
     const bool isAnalysisWanted = readInt (wantedState, "ex_button") > 0, isArticleWanted = readText (wantedState, "ex_URL").isNotEmpty();
     if (isAnalysisWanted || isArticleWanted)             // the analysis panel also shows articles
         setAnalysisOpen (true);
     const auto& firstView = wantedState.isObject() ? wantedState : settings["content"];
     createSidebar (settings["siderBar"], readInt (firstView, "DetailType"));
-    forNewPanels = {};
+    openingRequest = {};
 }
 
 // Reads the settings that all panels have. They don't change which security the page shows, and from which list.
@@ -159,26 +159,26 @@ void Stock_Detail::showAdvertisement (const juce::String& functionId)
         loadView ("no_permission");
 }
 
-// Opens a view of the security on show, or of the one that was asked for.
+// Opens a view of the security on show, or of another one if openingRequest names it.
 void Stock_Detail::loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress)
 {
     if (name.isEmpty())
         return;
     lastChartStates = getChartStates();
     params = getComponentParams();
-    if (forNewPanels.code.isNotEmpty())
-        params.code = forNewPanels.code;
+    if (openingRequest.code.isNotEmpty())
+        params.code = openingRequest.code;
     view.showPage ({ .name = name + ".json", .pageTitle = getPageTitle(), .params = params, .openingOptions = makeOptionsWith (lastChartStates),
                      .urlFilter = changeAddress });
     letFollowView (sidebar.get());
     letFollowView (analysis.get());
 }
 
-// What a new view is told: what was asked for, and how the user left the charts.
+// What a new view is told: the options of the request that opens it, and how the user left the charts.
 juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
 {
-    const bool areOptionsGiven = forNewPanels.options.getDynamicObject() != nullptr;
-    const auto options = areOptionsGiven ? withoutAnalysisOptions (forNewPanels.options) : makeObject ({});
+    const bool areOptionsGiven = openingRequest.options.getDynamicObject() != nullptr;
+    const auto options = areOptionsGiven ? withoutAnalysisOptions (openingRequest.options) : makeObject ({});
     options.getDynamicObject()->setProperty ("Panels", chartStates);
     return options;
 }
@@ -191,15 +191,15 @@ void Stock_Detail::letFollowView (BaseComponent* panelBeside)
         panelBeside->subscribe (HubCommand::stockChosen, mainPanel->getComponentName());
 }
 
-// Opens the view of a security that another part of the program asks for.
+// Opens the view of a security that another part of the program asks for. selectItem() leads to loadView(), which reads the request.
 void Stock_Detail::switchView (const ComponentCommand& command)
 {
     if (sidebar == nullptr)
         return;
     constexpr bool evenIfOpen = true;
-    forNewPanels = { .options = command.get ("extend"), .code = command.getText ("stock") };
+    openingRequest = { .options = command.get ("extend"), .code = command.getText ("stock") };
     sidebar->selectItem (command.getInt ("DetailType"), evenIfOpen);
-    forNewPanels = {};
+    openingRequest = {};
 }
 
 // The minute chart on this page shows the indicator with this name.
@@ -234,7 +234,7 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 // Makes the analysis panel at the left of the view, and tells it which security the page shows.
 void Stock_Detail::createAnalysis()
 {
-    const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = forNewPanels.options };
+    const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = openingRequest.options };
     analysis = std::make_unique<AnalysisComponent> (context);
     analysis->container = this;
     letFollowView (analysis.get());

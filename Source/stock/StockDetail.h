@@ -58,7 +58,7 @@ private:
     DoubleClickCountsOnce<juce::ImageButton> analysisButton;
 
     juce::var analysisSettings;
-    struct { juce::var options; juce::String code; } forNewPanels;               // what another part of the program asks for, until it is on show
+    struct { juce::var options; juce::String code; } openingRequest;             // what another part of the program asks for, until it is on show
     juce::var lastChartStates;                                                   // how the user left minutes and K-lines, for the next look at them
     bool isAnalysisOpen = false;                                                 // true: the panel has been made
     int analysisWidth = 270;

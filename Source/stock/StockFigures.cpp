@@ -78,7 +78,6 @@ juce::String formatUnsigned (double value)
 // Writes one figure of a live quote in its usual form. Most figures have as many decimals as the security's price.
 juce::String format (double value, Form form, int decimals, double sharesPerLot)
 {
-    constexpr bool hasDecimalsBelowTenThousand = true;
     const juce::String plusSign (value > 0 ? "+" : "");
     switch (form)
     {
@@ -89,7 +88,7 @@ juce::String format (double value, Form form, int decimals, double sharesPerLot)
         case Form::signedPercent: return plusSign + formatFixed (value, 2) + "%";
         case Form::amount: return formatAmount (value, decimals);
         case Form::lots: return formatAmount (std::trunc (value / sharesPerLot), decimals);
-        case Form::lotsPerTrade: return formatAmount (value / sharesPerLot, decimals, hasDecimalsBelowTenThousand);
+        case Form::lotsPerTrade: return formatAmount (value / sharesPerLot, decimals, /*hasDecimalsBelowTenThousand*/ true);
         case Form::unsignedAmount: return formatUnsigned (value);
         case Form::unsignedLots: return formatUnsigned (value / sharesPerLot);
     }

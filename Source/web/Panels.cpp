@@ -7,7 +7,7 @@
 
 void registerWebPanels (PanelFactory& factory)
 {
-    getFeatureWindows().showUsageFilms = showVideosAboutIndicators;
+    getFeatureWindows().showVideosAboutIndicators = showVideosAboutIndicators;
     getFeatureWindows().showArticle = [] (const juce::String& link, bool isAnnouncement)
     {
         WebDialog::getInstance()->showUrl (link, isAnnouncement ? BaseAddress::announcement : BaseAddress::news);

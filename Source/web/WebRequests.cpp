@@ -104,7 +104,7 @@ void openChat (const juce::String& adviserNumber)
 // Adds securities to the user's watch list (WatchLists::addStocks), or removes them (removeStocks). A visitor has to sign in first.
 void changeWatchList (const decltype (WatchLists::addStocks)& change, const juce::StringArray& codes)
 {
-    if (isOffered (change) && change (codes, getDefaultGroup()) == WatchListResult::signInNeeded)
+    if (change != nullptr && change (codes, getDefaultGroup()) == WatchListResult::signInNeeded)
         requestLoginDialog ("自选股"_s);
 }
 

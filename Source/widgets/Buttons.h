@@ -115,7 +115,7 @@ private:
 class LearnFormulaButton : public SubHvButton
 {
 public:
-    enum Kind { learn, change };                         // 学指标: films about the indicator; 换指标: another indicator in its place
+    enum Kind { learn, change };                         // 学指标: videos about the indicator; 换指标: another indicator in its place
     explicit LearnFormulaButton (Kind kind);
     void lookAndFeelChanged() override;
 

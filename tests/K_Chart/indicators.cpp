@@ -344,7 +344,7 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
         data.setFormula (addFormula ("试画"_s, source, type));
         data.calculate();
         CFormula_View view (data);
-        view.leavesRoomForTitle = false;
+        view.leavesRoomForLegend = false;
         view.setBounds ({ 0, 0, width, 406 });           // 400 high without its margins
         EXPECT_EQ (view.getArea().getHeight(), 400);
         juce::Image image (juce::Image::ARGB, 1000, 406, true);
@@ -432,7 +432,7 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     // A buy signal: an arrow that ends at the low, in the colour of its kind
     const auto signal = paint ("ENTERLONG:ISLASTBAR;", 2).first;
     CK_View<CK_Data> candles (bars);
-    candles.leavesRoomForTitle = false;
+    candles.leavesRoomForLegend = false;
     candles.setBounds ({ 0, 0, 1000, 406 });
     const int low = (int) candles.getBars().back().lowPoint.y;
     EXPECT_EQ (signal.getPixelAt (centre, std::min (low + 5, 400)), juce::Colours::red);
@@ -635,9 +635,9 @@ TEST_F (IndicatorTest, theStripMarksWhatIsShown)
     EXPECT_EQ (strip.getToggledTexts(), juce::StringArray ("陆股通"_s));
 
     juce::StringArray films;
-    getFeatureWindows().showUsageFilms = [&films] (const auto& names) { films = names; };
+    getFeatureWindows().showVideosAboutIndicators = [&films] (const auto& names) { films = names; };
     strip.owner->btnContentClicked ("指标视频"_s);
-    getFeatureWindows().showUsageFilms = nullptr;
+    getFeatureWindows().showVideosAboutIndicators = nullptr;
     EXPECT_EQ (films, juce::StringArray ("陆股通"_s, "VOL"));
 
     tools.selectTab (1);

@@ -62,7 +62,7 @@ void fitBox (Points& points, const FigureChart& chart)
 static juce::String describeBars (const std::vector<_KLINEDATA>& bars, const FigureInput& input)
 {
     const auto percent = [] (double part, double whole) { return whole != 0 ? formatFixed (part / whole * 100, 2) + "%" : juce::String ("--"); };
-    const auto [lowest, highest] = std::minmax ({ input.points[0].price, input.points[1].price });
+    const auto [lowest, highest] = std::minmax ({ input.points[0].price, input.points[1].price });  // corners of the box around the bars
     const double firstClose = bars.front().close, lastClose = bars.back().close;
     double sum = 0;
     for (const auto& bar : bars)

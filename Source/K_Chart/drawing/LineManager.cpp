@@ -18,7 +18,7 @@ constexpr int penPicture = 24;
 constexpr float handleSize = 10;
 
 // False if the chart hasn't loaded the bars of all points yet.
-bool areBarsLoaded (const std::vector<KeyPoint>& points) { return std::ranges::all_of (points, [] (auto& point) { return point.x > -FLT_MAX; }); }
+bool areOnLoadedBars (const std::vector<KeyPoint>& points) { return std::ranges::all_of (points, [] (auto& point) { return point.x > -FLT_MAX; }); }
 bool hasTime (const KeyPoint& point) { return point.time >= 0; }
 
 juce::MouseCursor makeCursor (const juce::Image& picture, juce::Point<int> tip, juce::MouseCursor::StandardCursorType otherwise)
@@ -222,15 +222,15 @@ void CLine_Manager::layOutFinishedLines()
         if (line->isHidden)
             continue;
         auto points = findPlaces (*line);
-        if (areBarsLoaded (points))
+        if (areOnLoadedBars (points))
             visibleLines.push_back (preparePicture (line, std::move (points)));
     }
     shownLines = std::move (visibleLines);
-    if (! isSelectedLineInUse())
+    if (! drag && findShownLine (selectedLine.get()) == nullptr)
         selectedLine = nullptr;
 }
 
-// Finds where the points of a drawing are on screen. While the user drags the drawing, they stay under the mouse.
+// Finds where the points of a drawing are on screen. While the user drags the drawing, they stay where he has moved them.
 std::vector<KeyPoint> CLine_Manager::findPlaces (const Line_Data& line)
 {
     const bool isDragged = drag && selectedLine.get() == &line;
@@ -248,7 +248,7 @@ void CLine_Manager::layOutDraft()
 {
     for (int i = 0; i < draft->numPlacedPoints; ++i)
         updatePlaceOnScreen (draft->points[(size_t) i]);
-    if (areBarsLoaded (draft->points))
+    if (areOnLoadedBars (draft->points))
         drawDraft();
 }
 
@@ -351,13 +351,13 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
         setMouseCursor (handCursor);
 }
 
-// Finds the bar and the price at a place on the chart. Returns nothing left of the oldest bar, and right of the newest one if a bar is needed.
-std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool needsBar) const
+// Finds the bar and the price at a place on the chart. Returns nothing left of the oldest bar, and if mustBeOnBar, right of the newest one.
+std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool mustBeOnBar) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
     findTimeAndPrice (point, snapsToPrice);
     const bool isLeftOfOldestBar = ! hasTime (point), isRightOfNewestBar = point.barsAhead > 0;
-    if (isLeftOfOldestBar || (needsBar && isRightOfNewestBar))
+    if (isLeftOfOldestBar || (mustBeOnBar && isRightOfNewestBar))
         return std::nullopt;
     return point;
 }
@@ -380,7 +380,7 @@ LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
     return style;
 }
 
-// Begins a new drawing where the user has pressed the mouse. The press places the first of several points; a single point still follows the mouse.
+// Begins a new drawing where the user has pressed the mouse. The first of several points stays there; a single point follows the mouse.
 void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
 {
     if (lines == nullptr)
@@ -392,17 +392,17 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
     draft = Draft { .tool = &tool, .data = { .id = tool.entry.id, .style = chooseFirstStyle (tool) }, .points = { *firstPoint } };
     const bool hasSeveralPoints = tool.pointsToPlace > 1;
     if (hasSeveralPoints)
-        draft->placePointUnderMouse();
+        draft->stopMovingLastPoint();
     drawDraft();
     repaint();
 }
 
-// Lets an unfinished drawing follow the mouse, as far as the chart has the bars that it needs.
-void CLine_Manager::moveDraft (juce::Point<float> mouse, bool needsBar)
+// Lets an unfinished drawing follow the mouse, unless the chart still has to load the bars of its points.
+void CLine_Manager::moveDraft (juce::Point<float> mouse, bool mustBeOnBar)
 {
     layOut();
-    const auto point = findKeyPoint (mouse, draft->tool->dragSnapsToPrice, needsBar);
-    if (! point || ! areBarsLoaded (draft->points))
+    const auto point = findKeyPoint (mouse, draft->tool->dragSnapsToPrice, mustBeOnBar);
+    if (! point || ! areOnLoadedBars (draft->points))
         return;
     const auto areaBefore = getArea (draft->figure, draft->points);
     draft->setPointUnderMouse (*point);
@@ -415,15 +415,15 @@ void CLine_Manager::moveDraft (juce::Point<float> mouse, bool needsBar)
 void CLine_Manager::placeDraftPoint (juce::Point<float> place)
 {
     layOut();
-    if (! areBarsLoaded (draft->points))
+    if (! areOnLoadedBars (draft->points))
         return;
     if (draft->tool->isDrawnInOneDrag())
         return finishDraggedDraft (place);
-    const bool needsBar = draft->tool->isPlacedOnBarsOnly();
-    if (needsBar && ! hasBarAt (place))
+    const bool mustBeOnBar = draft->tool->isPlacedOnBarsOnly();
+    if (mustBeOnBar && ! hasBarAt (place))
         return;
-    moveDraft (place, needsBar);
-    draft->placePointUnderMouse();
+    moveDraft (place, mustBeOnBar);
+    draft->stopMovingLastPoint();
     if (draft->numPlacedPoints >= draft->tool->pointsToPlace)
         finishDraft();
 }
@@ -434,7 +434,7 @@ void CLine_Manager::finishDraggedDraft (juce::Point<float> place)
     const bool wasDragged = draft->points.size() > 1;
     if (wasDragged)
     {
-        moveDraft (place, /*needsBar*/ true);
+        moveDraft (place, /*mustBeOnBar*/ true);
         finishDraft();
     }
     else if (hasBarAt (place))
@@ -481,7 +481,7 @@ void CLine_Manager::mouseMove (const juce::MouseEvent& event)
     updateCursor (event.position);
 }
 
-// Begins a new drawing, or selects or erases the one under the mouse, depending on the tool.
+// Begins a new drawing, or selects or erases the one under the mouse, depending on the tool. Further points of a new drawing come with mouseUp().
 void CLine_Manager::mouseDown (const juce::MouseEvent& event)
 {
     lastMousePlace = event.position;
@@ -554,10 +554,10 @@ void CLine_Manager::followMouse (juce::Point<float> from, juce::Point<float> to)
 }
 
 // Moves the selected drawing, or one of its points, with the mouse, unless it needs a bar and there is none.
-void CLine_Manager::dragSelected (juce::Point<float> mouse, bool needsBar)
+void CLine_Manager::dragSelected (juce::Point<float> mouse, bool mustBeOnBar)
 {
     auto* item = findShownLine (selectedLine.get());
-    if (item == nullptr || (needsBar && ! hasBarAt (mouse)))
+    if (item == nullptr || (mustBeOnBar && ! hasBarAt (mouse)))
         return;
     const auto newPoints = findNewPoints (mouse - drag->start);
     if (! newPoints)

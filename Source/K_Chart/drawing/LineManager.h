@@ -67,7 +67,7 @@ private:
         int numPlacedPoints = 0;
 
         void setPointUnderMouse (const KeyPoint& point) { points.resize ((size_t) numPlacedPoints); points.push_back (point); }
-        void placePointUnderMouse() { numPlacedPoints = (int) points.size(); }
+        void stopMovingLastPoint() { numPlacedPoints = (int) points.size(); }
     };
     struct Drag                                          // of the selected object
     {
@@ -88,7 +88,6 @@ private:
     void layOutFinishedLines();
     ShownLine preparePicture (const std::shared_ptr<Line_Data>& drawing, std::vector<KeyPoint> points) const;
     std::vector<KeyPoint> findPlaces (const Line_Data& line);
-    bool isSelectedLineInUse() { return drag || findShownLine (selectedLine.get()) != nullptr; }
     const DrawingTool& getToolOfMovedLine() const;
     void updatePlaceOnScreen (KeyPoint& point) const { requestScreenPoint (point); }
     void findTimeAndPrice (KeyPoint& point, bool snapsToPriceOfBar) const { requestChartPoint (point, snapsToPriceOfBar); }
@@ -102,11 +101,11 @@ private:
     ShownLine* findLineAt (juce::Point<float> place);
     static std::optional<size_t> findHandleAt (const std::vector<KeyPoint>& points, juce::Point<float> place);
     LineOption chooseFirstStyle (const DrawingTool& tool) const;
-    std::optional<KeyPoint> findKeyPoint (juce::Point<float> place, bool snapsToPrice = false, bool needsBar = false) const;
+    std::optional<KeyPoint> findKeyPoint (juce::Point<float> place, bool snapsToPrice = false, bool mustBeOnBar = false) const;
     bool hasBarAt (juce::Point<float> place) const { return findKeyPoint (place, false, true).has_value(); }
 
     void beginDraft (const DrawingTool& tool, juce::Point<float> place);
-    void moveDraft (juce::Point<float> mouse, bool needsBar);
+    void moveDraft (juce::Point<float> mouse, bool mustBeOnBar);
     void placeDraftPoint (juce::Point<float> place);
     void finishDraggedDraft (juce::Point<float> place);
     void finishDraft();
@@ -115,7 +114,7 @@ private:
     void select (std::shared_ptr<Line_Data> line);
     void beginDrag (const ShownLine& item, juce::Point<float> place);
     void followMouse (juce::Point<float> from, juce::Point<float> to);
-    void dragSelected (juce::Point<float> mouse, bool needsBar);
+    void dragSelected (juce::Point<float> mouse, bool mustBeOnBar);
     std::optional<KeyPoint> findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const;
     std::optional<KeyPoint> findPointInView (const DrawingTool& tool, juce::Point<float> place, bool snapsToPrice) const;
     std::optional<std::vector<KeyPoint>> findNewPoints (juce::Point<float> way) const;

@@ -232,7 +232,7 @@ public:
         for (const auto& line : linesOnChart.getCurrentLines())
             if (line->id != textNote || line == selected)
                 addEditableLine (line);
-        lineOfEachTool = chooseLineOfEachTool (selected);
+        listedLines = chooseLineOfEachTool (selected);
 
         setLookAndFeel (&look);
         list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
@@ -242,7 +242,7 @@ public:
         addDialogButtons (*this, ok, cancel);
         ok.onClick = [this] { confirm(); };
         setSize (420, 310);
-        const int rowOfSelected = lineOfEachTool.indexOf (selected);
+        const int rowOfSelected = listedLines.indexOf (selected);
         list.selectRow (std::max (0, rowOfSelected));
     }
 
@@ -263,7 +263,7 @@ public:
         setLookAndFeel (nullptr);
     }
 
-    bool isEmpty() const { return lineOfEachTool.isEmpty(); }
+    bool isEmpty() const { return listedLines.isEmpty(); }
 
     void paint (juce::Graphics& g) override { g.fillAll (white); }
 
@@ -301,7 +301,7 @@ private:
     void confirm()
     {
         isConfirmed = true;
-        for (const auto& line : lineOfEachTool)
+        for (const auto& line : listedLines)
             LineOptionMgr::getInstance()->setOption (line->id, line->style);
         if (manager != nullptr)
             for (const auto& line : editedLines)
@@ -309,7 +309,7 @@ private:
         endDialog (*this, dialogOk);
     }
 
-    int getNumRows() override { return lineOfEachTool.size(); }
+    int getNumRows() override { return listedLines.size(); }
     juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
 
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override
@@ -320,7 +320,7 @@ private:
             g.fillAll (white);
         g.setColour (textColour);
         g.setFont (makeYaHeiFont (18.0f));
-        drawText (g, nameOf (*findTool (lineOfEachTool[row]->id)), 0, 0, width, height, juce::Justification::centred);
+        drawText (g, nameOf (*findTool (listedLines[row]->id)), 0, 0, width, height, juce::Justification::centred);
     }
 
     // Shows the style of the chosen tool's drawings beside the list, where the user can change it.
@@ -328,7 +328,7 @@ private:
     {
         if (! juce::isPositiveAndBelow (row, getNumRows()))
             return;
-        const auto edited = lineOfEachTool[row];
+        const auto edited = listedLines[row];
         stylePanel = nullptr;
         stylePanel = makeStylePanel (*edited);
         stylePanel->onHideOrShow = [this, edited] { linesWithChangedVisibility.insert (edited); };
@@ -367,7 +367,7 @@ private:
 
     juce::WeakReference<CLine_Manager> manager;
     LoginLookAndFeel look;                               // dark on white
-    juce::Array<std::shared_ptr<Line_Data>> lineOfEachTool;                      // the selected one, or else the first
+    juce::Array<std::shared_ptr<Line_Data>> listedLines;                         // the selected one, or else the first
     std::vector<std::shared_ptr<Line_Data>> editableLines;
     std::vector<Line_Data> originals;                    // what each of editableLines was before
     std::set<std::shared_ptr<Line_Data>> editedLines, linesWithChangedVisibility;    // by the user

@@ -360,7 +360,7 @@ IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
     return entry;
 }
 
-// The names and values of an indicator's lines, for its title. If there are none to show, the title says "--".
+// The names and values of an indicator's lines. If all lines are left out, the legend says "--". An indicator without lines has no legend.
 std::vector<IndicatorValue> CFormula_Data::getLegend() const
 {
     if (isNothingOnShow() || hasOnlyDrawings (outputs))

@@ -107,22 +107,22 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* pricePaneRange)
     lines = std::make_unique<Lines> (*this);
     addAndMakeVisible (*lines);
     if (! isOverCandles())
-        addAxisAndTitle();
+        addAxisAndLegend();
 }
 
-void CFormulaBlock::addAxisAndTitle()
+void CFormulaBlock::addAxisAndLegend()
 {
     cachePaintedContent (*this);
     setOpaque (true);
     axis = std::make_unique<CY_BasicCoordinate> (*data);
-    axis->leavesRoomForTitle = view->leavesRoomForTitle = false;
+    axis->leavesRoomForLegend = view->leavesRoomForLegend = false;
     legend = std::make_unique<CLegend> (*data);
     addAndMakeVisible (*axis);
     addAndMakeVisible (*legend);
     addButtons();
 }
 
-// Adds the buttons of the title: 学指标 (films about the indicator), 换指标 (another indicator in its place), and the close button.
+// Adds the buttons of the title: 学指标 (videos about the indicator), 换指标 (another indicator in its place), and the close button.
 void CFormulaBlock::addButtons()
 {
     loadCloseImages();
@@ -132,7 +132,7 @@ void CFormulaBlock::addButtons()
         if (close)
             close (*this);
     };
-    learnButton.onClick = [this] { getFeatureWindows().showUsageFilms ({ getIndicatorName() }); };
+    learnButton.onClick = [this] { getFeatureWindows().showVideosAboutIndicators ({ getIndicatorName() }); };
     changeButton.onClick = [this]
     {
         if (listener == nullptr)
@@ -186,9 +186,9 @@ void CFormulaBlock::formulaChanged()
     if (! isOverCandles())
     {
         setUpAxis();
-        const bool hasFilms = data->getFormula()->isHouseIndicator();            // there are films only about the program's own indicators
-        const bool canShowFilms = isOffered (getFeatureWindows().showUsageFilms);
-        learnButton.setVisible (hasFilms && canShowFilms);
+        const bool hasVideos = data->getFormula()->isHouseIndicator();           // there are videos only about the program's own indicators
+        const bool canShowVideos = getFeatureWindows().showVideosAboutIndicators != nullptr;
+        learnButton.setVisible (hasVideos && canShowVideos);
         changeButton.setVisible (! lite);                // a small chart has no room for it
         setUpRangeButton();
     }

@@ -79,7 +79,7 @@ private:
 
     bool isOverCandles() const { return overlay; }
     void build (CK_Data& bars, CCalc_MaxMinValue* pricePaneRange);
-    void addAxisAndTitle();
+    void addAxisAndLegend();
     void addButtons();
     void recordUsage (bool isShownNow);
     void formulaChanged();

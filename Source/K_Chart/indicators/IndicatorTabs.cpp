@@ -13,7 +13,7 @@ namespace
 constexpr float fontHeight = 18.0f;
 constexpr int overlap = 6, textMargin = 30;              // overlap: how far a tab reaches over the next one
 constexpr int slopeWidth = 14, cutWidth = 8;             // of a tab's right edge
-constexpr int filmIcon = 28, filmIconOver = 27, levelBadge = 26;
+constexpr int videoIcon = 28, videoIconOver = 27, levelBadge = 26;
 constexpr int tabWithRestrictedIndicators = 2;           // which depend on the account
 
 const juce::StringArray defaultIndicators { "MACD", "KDJ", "RSI", "BOLL", "MA", "DMI", "BIAS", "ARBR", "BBI", "OBV", "CCI", "TRIX", "VR", "VOL" };
@@ -50,7 +50,7 @@ bool isKLineIndicator (const std::string& name)
     return CFormulaMgr::getInstance()->getFormula (name) != nullptr && ! CFormulaMgr::isMinuteChartFormula (name);
 }
 
-bool isButtonForFilms (const juce::String& text)          { return text == "指标视频"_s; }
+bool isButtonForVideos (const juce::String& text)         { return text == "指标视频"_s; }
 bool isButtonToChooseIndicator (const juce::String& text) { return text == "更多指标"_s || text == "设置常用"_s; }
 bool isGroup (const std::string& name) { return CFormulaMgr::getInstance()->hasGroup (name); }
 
@@ -244,7 +244,7 @@ juce::StringArray CK_FormulaTools::listEntries (Kind kind)
     return defaultIndicators;
 }
 
-// Shows what the chosen tab offers. Its last button opens films about indicators (指标视频), more of them (更多指标), or the choice of common ones (设置常用).
+// Shows what the chosen tab offers. Its last button opens videos about indicators (指标视频), more of them (更多指标), or the choice of common ones (设置常用).
 void CK_FormulaTools::showEntriesOfActiveTab()
 {
     const auto* tab = getActiveTab();
@@ -253,8 +253,8 @@ void CK_FormulaTools::showEntriesOfActiveTab()
     std::vector<TabItem> items;
     for (const auto& name : listEntries (tab->kind))
         items.push_back ({ .id = name, .text = name, .badge = getBadge (name) });
-    if (tab->kind == Kind::groups && isOffered (getFeatureWindows().showUsageFilms))
-        content.setContent (items, "指标视频"_s, getEmbeddedImage (filmIcon), getEmbeddedImage (filmIconOver));
+    if (tab->kind == Kind::groups && getFeatureWindows().showVideosAboutIndicators != nullptr)
+        content.setContent (items, "指标视频"_s, getEmbeddedImage (videoIcon), getEmbeddedImage (videoIconOver));
     else if (tab->kind == Kind::defaults)
         content.setContent (items, "更多指标"_s);
     else if (tab->kind == Kind::common)
@@ -287,22 +287,22 @@ juce::String CK_FormulaTools::findShownGroup() const
     return {};
 }
 
-// Opens the films about the group of indicators on show, or about the first group if there is none.
-void CK_FormulaTools::showFilmsOfGroup()
+// Opens the videos about the group of indicators on show, or about the first group if there is none.
+void CK_FormulaTools::showVideosOfGroup()
 {
     auto group = findShownGroup();
     if (group.isEmpty())
         group = getGroups()[0];
     auto names = getNamesIn (group);
     names.insert (0, group);
-    getFeatureWindows().showUsageFilms (names);
+    getFeatureWindows().showVideosAboutIndicators (names);
 }
 
 // Shows the indicator or the group on which the user clicked, or opens what a button beside them offers.
 void CK_FormulaTools::btnContentClicked (const juce::String& clickedText)
 {
-    if (isButtonForFilms (clickedText))
-        return showFilmsOfGroup();
+    if (isButtonForVideos (clickedText))
+        return showVideosOfGroup();
     if (isButtonToChooseIndicator (clickedText))
         listener->chooseIndicator();
     else if (getGroups().contains (clickedText))

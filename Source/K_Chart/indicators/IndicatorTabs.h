@@ -40,7 +40,7 @@ private:
     static juce::StringArray listEntries (Kind kind);
     static juce::StringArray listRights();
     juce::String findShownGroup() const;
-    void showFilmsOfGroup();
+    void showVideosOfGroup();
     void followRights();
     void rightsRead();
     void btnContentClicked (const juce::String& clickedText) override;

@@ -35,7 +35,7 @@ juce::String makeFormulaTitle (const CFormula& formula)
 }
 }
 
-// The button opens films about indicators.
+// The button opens videos about indicators.
 Title_Legend::Title_Legend()
 {
     setInterceptsMouseClicks (false, true);
@@ -91,11 +91,11 @@ void Title_Legend::updateLegend()
 // Shows or hides the title and the values of the indicator over the candles. The user has shown or hidden the indicator itself.
 void Title_Legend::setValuesVisible (bool visible) { isIndicatorVisible = visible; updateLegend(); }
 
-// The button 学指标 shows films about indicators. It stays hidden in a program without films.
+// The button 学指标 shows videos about indicators. It stays hidden in a program without videos.
 void Title_Legend::setButtonVisible (bool visible)
 {
-    const bool hasFilms = isOffered (getFeatureWindows().showUsageFilms);
-    learnButton.setVisible (visible && hasFilms);
+    const bool hasVideos = getFeatureWindows().showVideosAboutIndicators != nullptr;
+    learnButton.setVisible (visible && hasVideos);
 }
 
 // The user clicked on the close mark of a formula's title.

@@ -32,7 +32,7 @@ public:
 
     void setItems (const std::vector<OverlayLegend>& newItems);
     void setValuesVisible (bool visible);                // of the indicator over the candles
-    void setButtonVisible (bool visible);                // 学指标, when there are films
+    void setButtonVisible (bool visible);                // 学指标, when there are videos
 
     void paint (juce::Graphics& g) override;
     void lookAndFeelChanged() override;

@@ -78,7 +78,7 @@ void ChartCursor::hideCrossHair()
     barInfoWindow.setVisible (false);
     bars.setCrossHairSlot (nowhere);
     hideAxisLabels();
-    updateTitles();
+    updateLegends();
 }
 
 // Moves the cross-hair by so many bars, to the left if the number is below 0. At the edge, the chart scrolls.
@@ -163,7 +163,7 @@ void ChartCursor::placeCrossHair (int slot, juce::Point<float> position)
     crossHair.setPosition (crossHair.getLocalPoint (&page, place));
     barInfoWindow.update();
     showAxisLabels (place);
-    updateTitles();
+    updateLegends();
 }
 
 // The place for the cross-hair on a bar: at the height of the mouse or, if keys move the cross-hair, at the close.
@@ -217,8 +217,8 @@ void ChartCursor::hideAxisLabels()
         pane->hideVernier();
 }
 
-// The titles of the panes tell the indicators' values at the bar under the cross-hair. Without a cross-hair, they tell those at the last bar on show.
-void ChartCursor::updateTitles()
+// The legends tell the indicators' values at the bar under the cross-hair. Without a cross-hair, they tell those at the last bar on show.
+void ChartCursor::updateLegends()
 {
     chart.legend.updateLegend();
     for (const auto& pane : chart.indicators.getPanes())

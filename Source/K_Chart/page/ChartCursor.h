@@ -63,7 +63,7 @@ private:
     void showAxisLabels (juce::Point<float> positionOnPage);
     void hideLabelsOfOtherPanes (juce::Point<float> position);
     void hideAxisLabels();
-    void updateTitles();
+    void updateLegends();
 
     juce::Component& page;
     const Parts chart;

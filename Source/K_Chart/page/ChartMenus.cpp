@@ -132,7 +132,7 @@ void ChartMenus::fillContextMenu (PopupMenu& menu, bool isOnCandles)
 void ChartMenus::addDisplayMenus (PopupMenu& menu)
 {
     const auto& data = chart.getData();
-    const bool canAskForSecurity = isOffered (getWatchLists().showStockSelectDialog);
+    const bool canAskForSecurity = getWatchLists().showStockSelectDialog != nullptr;
     if (chart.isFullChart() && canAskForSecurity)
     {
         PopupMenu overlayMenu;

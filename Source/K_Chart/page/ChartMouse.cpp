@@ -71,7 +71,7 @@ void ChartMouse::sendKeysToChart (const juce::MouseEvent& press)
 {
     if (press.eventComponent != &chart)
         chart.mouseDown (press);
-    chart.letEscapeHideCrossHairOrTools();
+    chart.takeKeysForCrossHairOrTools();
 }
 
 // Selects the pane that the user has pressed. The pane may also select the line of an indicator there.
@@ -138,10 +138,10 @@ void ChartMouse::toggleCrossHair()
         cursor.hideCrossHair();
     else
         cursor.showCrossHair();
-    chart.letEscapeHideCrossHairOrTools();
+    chart.takeKeysForCrossHairOrTools();
 }
 
-// Opens or enlarges what the user has double-clicked.
+// Opens or enlarges what the user has double-clicked. In a chart of indices, the double click shows or hides the cross-hair.
 void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).position;

@@ -17,13 +17,13 @@ ChartTitle::ChartTitle (juce::Component& owner, CK_MainBlock& mainPane, ChartInd
 
 ChartTitle::~ChartTitle() { pricePane.listener = nullptr; }
 
-// Makes the buttons above the chart. Buttons for what the program can't do, such as to ask for a security or to keep watch lists, stay hidden.
+// Makes the buttons above the chart. Two stay hidden if the dialog or the watch lists that they need are missing.
 void ChartTitle::createButtons (Title_Buttons::Form form, Title_Buttons::Listener& menus)
 {
     buttons = std::make_unique<Title_Buttons> (form, menus);
     buttons->setButtonVisible (ChartButton::indicatorParams, false);             // until an indicator is over the candles
-    buttons->setButtonVisible (ChartButton::overlay, isOffered (getWatchLists().showStockSelectDialog));
-    buttons->setButtonVisible (ChartButton::myStock, isOffered (getWatchLists().addStocks));
+    buttons->setButtonVisible (ChartButton::overlay, getWatchLists().showStockSelectDialog != nullptr);
+    buttons->setButtonVisible (ChartButton::myStock, getWatchLists().addStocks != nullptr);
     page.addAndMakeVisible (*buttons);
     watchListsChanged = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStockButton(); });
 }
@@ -55,38 +55,38 @@ void ChartTitle::showPeriod()
 bool ChartTitle::isInMyStock() const
 {
     const auto& lists = getWatchLists();
-    return isOffered (lists.isInGroup) && lists.isInGroup (pricePane.getData().getCode(), getDefaultGroup());
+    return lists.isInGroup != nullptr && lists.isInGroup (pricePane.getData().getCode(), getDefaultGroup());
 }
 
-// Shows the name and the values of a formula in the title line. House indicators also get a button for films about them.
+// Shows the name and the values of a formula in the title line. House indicators also get a button for videos about them.
 void ChartTitle::mainFormulaShown (CFormula_Data& data)
 {
     const auto formula = data.getFormula();
     const bool isIndicator = formula != nullptr && formula->formulaType == formula_types::indicator;
     if (isIndicator)
-        showFilmsButton (formula->isHouseIndicator());
+        showVideosButton (formula->isHouseIndicator());
     legend.showFormulaTitle (data);
     refreshParamsButton();
 }
 
-// A formula over the candles was removed: its title goes, and for an indicator also the button for films about it.
+// A formula over the candles was removed: its title goes, and for an indicator also the button for videos about it.
 void ChartTitle::mainFormulaRemoved (int formulaType)
 {
     if (formulaType == formula_types::indicator)
-        showFilmsButton (false);
+        showVideosButton (false);
     legend.removeTitle (formulaType);
     refreshParamsButton();
     indicators.saveShownIndicators();
 }
 
-// Opens the films that teach how to use the house indicator over the candles.
+// Opens the videos that teach how to use the house indicator over the candles.
 void ChartTitle::learnButtonClicked()
 {
     for (const auto& name : indicators.getNamesOverCandles())
     {
         const auto formula = CFormulaMgr::getInstance()->getFormula (name.toStdString());
         if (formula != nullptr && formula->isHouseIndicator())
-            return getFeatureWindows().showUsageFilms ({ name });
+            return getFeatureWindows().showVideosAboutIndicators ({ name });
     }
 }
 

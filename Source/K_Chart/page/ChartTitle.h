@@ -30,7 +30,7 @@ private:
     void mainScaleChanged() override { legend.updateLegend(); onScaleChanged(); }
     void titleClicked (int formulaType) override { pricePane.removeFormula (formulaType); }
     void learnButtonClicked() override;
-    void showFilmsButton (bool visible) { legend.setButtonVisible (visible); }
+    void showVideosButton (bool visible) { legend.setButtonVisible (visible); }
     void refreshParamsButton();
 
     juce::Component& page;

@@ -142,7 +142,7 @@ juce::var QZ_KChart::getPageState() const
 void QZ_KChart::restoreViewOfLastVisit()
 {
     const auto state = isFullChart() ? getStateToRestore() : juce::var();
-    if (! state["Overlays"].isArray())                   // the page is opened for the first time
+    if (! state["Overlays"].isArray())                   // the page is opened for the first time, or the chart is small
         return;
     for (const auto& code : readTexts (state["Overlays"]))
         pricePane.chooseOverlaySecurity (code);
@@ -402,7 +402,7 @@ void QZ_KChart::openDrawingTools()
     const auto cornerBelowNewsMarks = pricePane.getPosition().translated (0, newsMarksHeight);
     if (auto* drawings = pricePane.getDrawings())
         CDrawLineTools::getInstance()->openOver (*this, *drawings, cornerBelowNewsMarks);
-    letEscapeHideCrossHairOrTools();
+    takeKeysForCrossHairOrTools();
 }
 
 bool QZ_KChart::hasDrawingTools() const
@@ -437,7 +437,7 @@ void QZ_KChart::showNeighbour (int step)
 }
 
 // Takes the keys while the cross-hair or the drawing tools are open, so that Escape hides these and doesn't leave the page.
-void QZ_KChart::letEscapeHideCrossHairOrTools()
+void QZ_KChart::takeKeysForCrossHairOrTools()
 {
     if ((cursor->isCrossHairOn() || hasDrawingTools()) && isShowing() && ! hasKeyboardFocus (true))
         grabKeyboardFocus();
@@ -480,7 +480,7 @@ bool QZ_KChart::viewKeyPressed (const juce::KeyPress& key)
     const bool hasCrossHair = form != Form::small;
     const bool isHandled = zoomKeyPressed (key) || (hasCrossHair && cursor->keyPressed (key));
     if (isHandled)
-        letEscapeHideCrossHairOrTools();
+        takeKeysForCrossHairOrTools();
     return isHandled;
 }
 
@@ -586,7 +586,7 @@ void QZ_KChart::saveArchive()
         { "YinKStyle", styles.falling }, { "YangKStyle", styles.rising } }));
 }
 
-// Arranges the chart as the user has saved it, or else as the settings of the page say. Small charts always show the same indicators.
+// Arranges the chart as the user has saved it, or else as the settings of the page say. Smaller charts have fixed indicators.
 void QZ_KChart::loadUserSettings()
 {
     const juce::ScopedValueSetter<bool> pauseUntilAllIsRestored (savesChanges, false);

@@ -15,7 +15,7 @@ constexpr int overlaysChangedMessage = 43368;            // to the page
 juce::String askForSecurity()
 {
     const auto& showDialog = getWatchLists().showStockSelectDialog;
-    return isOffered (showDialog) ? showDialog().code : juce::String();
+    return showDialog != nullptr ? showDialog().code : juce::String();
 }
 
 // A colour in which none of these securities is drawn.

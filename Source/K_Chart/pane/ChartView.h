@@ -52,7 +52,7 @@ public:
     virtual int indexAt (float /*x*/) const { return -1; }
 
     juce::Rectangle<int> getBounds() const { return bounds; }
-    juce::Rectangle<int> getArea() const { return getDrawingArea (bounds, leavesRoomForTitle); }
+    juce::Rectangle<int> getArea() const { return getDrawingArea (bounds, leavesRoomForLegend); }
     const BarSlots& getSlots() const { return slots; }
     const ValueScale& getScale() const { return scale; }
     juce::Colour colour (int colourId) const { return askColour (colourProvider, colourId); }
@@ -60,7 +60,7 @@ public:
     ColourProvider colourProvider;
     int scaleType = valueScale;
     bool selected = false;                               // by a click on a line
-    bool leavesRoomForTitle = true;                      // at the top
+    bool leavesRoomForLegend = true;                     // at the top
     bool roundsRange = false;                            // as the axis beside it
 
 protected:

@@ -35,7 +35,7 @@ AxisSettings CY_BasicCoordinate::getLabelSettings() const
 void CY_BasicCoordinate::updateRange()
 {
     const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
-    const auto area = getDrawingArea (getLocalBounds(), leavesRoomForTitle);
+    const auto area = getDrawingArea (getLocalBounds(), leavesRoomForLegend);
     scale = { .top = (float) area.getY(), .height = (float) area.getHeight(), .maximum = values.getEnd(), .minimum = values.getStart(),
               .logarithmic = type == logarithmicScale };
     ticks = makeValueTicks (scale, getLocalBounds(), getLabelSettings());

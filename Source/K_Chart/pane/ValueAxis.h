@@ -22,7 +22,7 @@ public:
 
     bool wholeNumbers = false;
     bool roundsRange = false;                            // for indicators with large numbers
-    bool leavesRoomForTitle = true;
+    bool leavesRoomForLegend = true;
     int lotSize = 1;                                     // 100 for volumes, which are counted in lots of so many shares
     ColourProvider colourProvider;
 

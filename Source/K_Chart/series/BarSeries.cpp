@@ -58,7 +58,7 @@ void CK_Data::reset()
     cancelPendingScroll();
     bars.clear();
     cancelReloading();
-    zoom.clearWindows();
+    zoom.forgetWindowsToReturnTo();
     CGraphBasicData::reset();
     findPriceRange();
 }
@@ -164,7 +164,7 @@ void CK_Data::addToReloadedBars (const HeldBars::Bars& earlier)
 // Shows the reloaded bars in place of the former ones. If the user has been waiting for them, the chart scrolls or zooms out now.
 void CK_Data::showReloadedBars()
 {
-    zoom.clearWindows();
+    zoom.forgetWindowsToReturnTo();
     changeBars ([this] { bars = std::exchange (reloadedBars, {}); });
     if (isUserWaiting())
         scrollOrZoomOut();

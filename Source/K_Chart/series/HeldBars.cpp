@@ -6,7 +6,7 @@
 
 namespace
 {
-// The first bar of the day, week, month or quarter to which a time belongs, or of a later one. The end of the list: all bars are earlier.
+// Finds the first bar in the day, week, month or quarter of this time, or else the next later bar. Gives the end of the list if there is none.
 auto findFirstNotBefore (const HeldBars::Bars& bars, int64_t time, int period)
 {
     return std::lower_bound (bars.begin(), bars.end(), getPeriodNumber (period, time), [period] (const auto& bar, int64_t number)

@@ -74,7 +74,7 @@ bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
     const int newCapacity = previousStep (window.barCapacity);
     const int first = findFirstBarForZoomIn (window, newCapacity, numLoaded);
     showBarsFrom (window, first, newCapacity, numLoaded);
-    clearWindows();
+    forgetWindowsToReturnTo();
     return true;
 }
 

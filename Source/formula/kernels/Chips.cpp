@@ -20,7 +20,7 @@ double getTradedPart (double volume, double shareCount) { return shareCount > 0 
 
 }
 
-// Computes for each bar the price below which so many percent of all shares were bought (COST), or the part that was bought below a price (WINNER).
+// COST: computes for each bar the price below which `argument` percent of all shares were bought. WINNER: the part bought below the price `argument`.
 int Winner_Calc::calculate (Question question, double shareCount, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out)
 {
     if (bars.empty() || ! layOutBuckets (bars))

@@ -8,7 +8,7 @@
 namespace {
 
 // Computes `function` of each value of the series.
-template <auto function> int map (const KernelCall& call)
+template <auto function> FirstResultBar map (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     double* out = call.out;
@@ -26,7 +26,7 @@ double limitLogarithm (double value, double (*function) (double))
 }
 
 // BARSCOUNT (X): how many values X has had up to each bar.
-int barsCount (const KernelCall& call)
+FirstResultBar barsCount (const KernelCall& call)
 {
     const int first = call.argument1.firstValid;
     for (int i = first; i < call.barCount; ++i)
@@ -35,7 +35,7 @@ int barsCount (const KernelCall& call)
 }
 
 // BARSSINCE (X): how many bars ago the condition X held for the first time.
-int barsSince (const KernelCall& call)
+FirstResultBar barsSince (const KernelCall& call)
 {
     const auto holds = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) >= 0.000001; };
     int first = call.argument1.firstValid;
@@ -47,7 +47,7 @@ int barsSince (const KernelCall& call)
 }
 
 // BARSLAST (X): how many bars ago the condition X was true for the last time.
-int barsLast (const KernelCall& call)
+FirstResultBar barsLast (const KernelCall& call)
 {
     const auto isTrue = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) > 1e-6f; };
     int firstTrue = call.argument1.firstValid;
@@ -72,7 +72,7 @@ double getMedian (std::vector<double> values)
 }
 
 // MEDIAN (X): the median of all positive values of X, at each bar.
-int median (const KernelCall& call)
+FirstResultBar median (const KernelCall& call)
 {
     const int first = call.argument1.firstValid;
     std::vector<double> positiveValues;

@@ -38,8 +38,9 @@ struct KernelCall
     double* out = nullptr;
 };
 
-// Computes a function of the formula language for all bars. Returns the first bar with a valid result; noResult or barCount if there is none.
-using Kernel = int (*) (const KernelCall& call);
+// What the functions that compute whole series return: the first bar with a valid result. If there is none, noResult or barCount.
+using FirstResultBar = int;
+using Kernel = FirstResultBar (*) (const KernelCall& call);
 constexpr int noResult = -1;
 
 // Which arguments are series and which numbers, in this order.
@@ -99,7 +100,7 @@ inline int countValidBars (const KernelCall& call) { return call.barCount - call
 inline int getFirstCommonBar (const KernelCall& call) { return std::max (call.argument1.firstValid, call.argument2.firstValid); }
 
 // Calls `kernel` with the N of a function such as MA (X, N). There is no result if N is too small, or if X has fewer than N + moreBars values.
-template <auto kernel, int minimum, int moreBars = 0> int withLength (const KernelCall& call)
+template <auto kernel, int minimum, int moreBars = 0> FirstResultBar withLength (const KernelCall& call)
 {
     const int length = toLengthBetween (minimum, countValidBars (call) - moreBars, call.argument2.number);
     return length == impossibleLength ? noResult : kernel (call, length);
@@ -125,7 +126,7 @@ inline bool hasEnoughBars (const KernelCall& call)
 }
 
 // Computes a function of the last N values at each bar, such as their average. Each bar has its own N. Returns the first bar with a result.
-template <auto function> int computeFromLastValues (const KernelCall& call)
+template <auto function> FirstResultBar computeFromLastValues (const KernelCall& call)
 {
     if (! hasEnoughBars (call))
         return noResult;
@@ -145,7 +146,7 @@ template <auto function> int computeFromLastValues (const KernelCall& call)
 }
 
 // Computes an average in which each new value has one weight, and the average so far the other. It begins with the first value.
-inline int writeWeightedAverages (const KernelCall& call, double newWeight, double oldWeight)
+inline FirstResultBar writeWeightedAverages (const KernelCall& call, double newWeight, double oldWeight)
 {
     const double* x = call.argument1.values;
     const int first = call.argument1.firstValid;

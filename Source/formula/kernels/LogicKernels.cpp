@@ -8,7 +8,7 @@
 namespace {
 
 // Computes a function of two values at each bar, such as MAX (A, B). Returns the first bar with a result.
-template <auto function> int combine (const KernelCall& call)
+template <auto function> FirstResultBar combine (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values;
     const int firstResult = getFirstCommonBar (call);
@@ -20,7 +20,7 @@ template <auto function> int combine (const KernelCall& call)
 }
 
 // CROSS (X, A): 1 where the series X was below A at the bar before, and no longer is.
-int cross (const KernelCall& call)
+FirstResultBar cross (const KernelCall& call)
 {
     const double *x = call.argument1.values, *a = call.argument2.values;
     const int firstBar = getFirstCommonBar (call);
@@ -33,7 +33,7 @@ int cross (const KernelCall& call)
 bool hasSignal (const KernelInput& series, int bar) { return bar >= series.firstValid && std::abs (series.values[bar]) > 0.00001; }
 
 // ALTFILTER (A, B): keeps the first signal of A, and the first one after each signal of B. It replaces all others by 0.
-int filterAlternately (const KernelCall& call)
+FirstResultBar filterAlternately (const KernelCall& call)
 {
     const KernelInput &a = call.argument1, &b = call.argument2;
     bool isNextKept = true;
@@ -50,7 +50,7 @@ int filterAlternately (const KernelCall& call)
 }
 
 // The first bar at which IF (condition, A, B) has a result: each series that the condition chooses must have begun.
-int findFirstChoice (const KernelCall& call)
+FirstResultBar findFirstChoice (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
     const int firstBarOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
@@ -64,7 +64,7 @@ int findFirstChoice (const KernelCall& call)
 }
 
 // IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B. Reading both each time is faster.
-int choose (const KernelCall& call)
+FirstResultBar choose (const KernelCall& call)
 {
     const double *condition = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
     const int firstResult = findFirstChoice (call);
@@ -96,7 +96,7 @@ bool wasBelow (const KernelCall& call, int bar)
 }
 
 // LONGCROSS (A, B, N): 1 where A reaches B after it was below B for N bars, else 0. The first result is always 0.
-int longCross (const KernelCall& call)
+FirstResultBar longCross (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values;
     const int firstResult = getStart (call);
@@ -107,7 +107,7 @@ int longCross (const KernelCall& call)
 }
 
 // 1 where `function`, a condition on three series, holds, else 0.
-template <auto function> int compareThree (const KernelCall& call)
+template <auto function> FirstResultBar compareThree (const KernelCall& call)
 {
     const int start = getStart (call);
     const double *x = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
@@ -129,7 +129,7 @@ bool wasTrueBetween (double barA, double barB, const KernelCall& call, const Val
 }
 
 // LAST (X, A, B): 1 where the condition X was true from A bars ago to B bars ago, else 0. If B is 0, from the first bar to A bars ago.
-int last (const KernelCall& call)
+FirstResultBar last (const KernelCall& call)
 {
     const double *a = call.argument2.values, *b = call.argument3.values;
     const ValueCounter falseValues (call.argument1, call.barCount, [] (double x) { return ! isNonZero (x); });
@@ -144,7 +144,7 @@ int last (const KernelCall& call)
 }
 
 // TMA (X, A, B): A times the result of the bar before, plus B times X.
-int recursiveAverage (const KernelCall& call)
+FirstResultBar recursiveAverage (const KernelCall& call)
 {
     const double *x = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
     const int first = getStart (call);
@@ -159,7 +159,7 @@ int recursiveAverage (const KernelCall& call)
 }
 
 // SMA (X, N, M): an average in which each new value has the weight M / N, and the average so far has the rest. It begins at the second bar of X.
-int smoothedAverage (const KernelCall& call)
+FirstResultBar smoothedAverage (const KernelCall& call)
 {
     const int n = toCount (call.argument2.number).value_or (0), m = toCount (call.argument3.number).value_or (0);
     if (m <= 0 || m >= n)
@@ -223,7 +223,7 @@ void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 }
 
 // SETVAL (signals, A, N, V): like A, but the N bars after a signal get the value V. If N is negative, the bars before the signal get it.
-int setValues (const KernelCall& call)
+FirstResultBar setValues (const KernelCall& call)
 {
     const int firstResult = getStart (call);
     setBarsAfterSignals (call, firstResult);

@@ -12,7 +12,7 @@ namespace {
 int getFirstOfLast (const KernelCall& call, int bar, int length) { return std::max (bar - length + 1, call.argument1.firstValid); }
 
 // COUNT (X, N): how many of the last N values are positive. If N is 0, it counts all values so far that aren't 0.
-int count (const KernelCall& call)
+FirstResultBar count (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
     const ValueCounter positiveValues (call.argument1, call.barCount, [] (double value) { return value >= 1e-6f; });
@@ -39,7 +39,7 @@ double addUp (const double* values, int firstBar, int lastBar)
 }
 
 // SUM (X, N): the sum of the last N values, or of all values so far where N is 0.
-int sum (const KernelCall& call)
+FirstResultBar sum (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
@@ -57,7 +57,7 @@ int getEarlierBar (const KernelCall& call, int bar) { return bar - toWholeLength
 bool hasEarlierValue (const KernelCall& call, int bar) { return getEarlierBar (call, bar) >= call.argument1.firstValid; }
 
 // REF (X, N): the value of N bars ago. The results begin at the first bar that has such a value; later bars without one get the first value of X.
-int getEarlierValues (const KernelCall& call)
+FirstResultBar getEarlierValues (const KernelCall& call)
 {
     const KernelInput& x = call.argument1;
     int firstResult = getFirstCommonBar (call);
@@ -69,7 +69,7 @@ int getEarlierValues (const KernelCall& call)
 }
 
 // REFX (X, N): the value of N bars later, or the last one. Each bar has its own N.
-int getLaterValues (const KernelCall& call)
+FirstResultBar getLaterValues (const KernelCall& call)
 {
     const int first = getFirstCommonBar (call), last = call.barCount - 1;
     for (int bar = first; bar <= last; ++bar)
@@ -90,7 +90,7 @@ template <auto isBetter> double findBest (const double* values, int firstBar, in
 }
 
 // HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all values so far where N is 0.
-template <auto isBetter> int extreme (const KernelCall& call)
+template <auto isBetter> FirstResultBar extreme (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
@@ -112,7 +112,7 @@ double getAverage (const double* values, int length)
 }
 
 // EMA (X, N): an average in which older values count less and less. Each bar has its own N.
-int exponentialAverage (const KernelCall& call)
+FirstResultBar exponentialAverage (const KernelCall& call)
 {
     if (! hasEnoughBars (call))
         return noResult;
@@ -128,7 +128,7 @@ int exponentialAverage (const KernelCall& call)
 }
 
 // DMA (X, A): an average in which each new value has the weight A, and the average so far has the rest. Each bar has its own A.
-int dynamicAverage (const KernelCall& call)
+FirstResultBar dynamicAverage (const KernelCall& call)
 {
     const int first = getFirstCommonBar (call);
     double average = 0;
@@ -142,7 +142,7 @@ int dynamicAverage (const KernelCall& call)
 }
 
 // BACKSET (X, N): 1 at each signal and at the N - 1 bars before it, else 0. Each signal has its own N.
-int setBack (const KernelCall& call)
+FirstResultBar setBack (const KernelCall& call)
 {
     const double *signals = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
@@ -170,8 +170,8 @@ int findStartOfSum (double target, const double* values, int firstBar, int lastB
     return noResult;
 }
 
-// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A. Goes back from the last bar until a sum is too small.
-int barsOfSum (const KernelCall& call)
+// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A. Goes back from the last bar until even all values don't reach A.
+FirstResultBar barsOfSum (const KernelCall& call)
 {
     const KernelInput &x = call.argument1, &a = call.argument2;
     int64_t barsLeftToRead = 300000000;               // more would take too long
@@ -191,7 +191,7 @@ int barsOfSum (const KernelCall& call)
 }
 
 // FILTER (X, N): 1 at each signal, except for those that come within N bars after a signal that was kept. Each signal has its own N.
-int filter (const KernelCall& call)
+FirstResultBar filter (const KernelCall& call)
 {
     const int first = getFirstCommonBar (call);
     int nextAllowed = first;
@@ -206,7 +206,7 @@ int filter (const KernelCall& call)
 }
 
 // FILTERX (X, N): 1 at each signal, unless a later signal clears it. Each signal clears the N bars before it.
-int filterBack (const KernelCall& call)
+FirstResultBar filterBack (const KernelCall& call)
 {
     const double *signals = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
@@ -231,7 +231,7 @@ template <auto isBetter> int findBestBar (const double* values, int firstBar, in
 }
 
 // HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was, or of all values so far where N is 0.
-template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
+template <auto isBetter> FirstResultBar barsSinceExtreme (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
     const int first = getFirstCommonBar (call);
@@ -254,7 +254,7 @@ int getConditionLength (const KernelCall& call, int bar)
 }
 
 // ANY (X, N): 1 where the condition X was true at one or more of the last N bars, else 0.
-int any (const KernelCall& call)
+FirstResultBar any (const KernelCall& call)
 {
     const auto isTrue = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) > 0.000001; };
     const int firstResult = getFirstCommonBar (call);
@@ -270,7 +270,7 @@ int any (const KernelCall& call)
 }
 
 // ALL (X, N): 1 where the condition X was true at each of the last N bars, else 0.
-int all (const KernelCall& call)
+FirstResultBar all (const KernelCall& call)
 {
     const auto isFalse = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) < 0.0000001; };
     const int firstResult = getFirstCommonBar (call);

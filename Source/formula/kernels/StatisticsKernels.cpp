@@ -100,7 +100,7 @@ template <Deviation kind> WITH_AVX2_VERSION void replaceByDeviations (double* su
 }
 
 // Writes at each bar the standard deviation of the last `length` values, or a similar measure such as their variance.
-template <Deviation kind> int deviation (const KernelCall& call, int length)
+template <Deviation kind> FirstResultBar deviation (const KernelCall& call, int length)
 {
     const int firstResult = call.argument1.firstValid + length - 1;
     sumSquares (call.argument1.values, call.out, firstResult, call.barCount, length);
@@ -165,8 +165,8 @@ template <bool wantsSlope> double getRegression (const double* values, int lengt
 // The sum of the squared distances of a window's bars from its middle.
 double getSquaredBarDistances (double length) { return length * (length * length - 1) / 12; }
 
-// Fits a straight line to the last `length` values at each bar, and writes its slope or its value at that bar.
-template <bool wantsSlope> int regression (const KernelCall& call, int length)
+// Fits a straight line to the last `length` values at each bar, and writes its slope or its value there. The sums are of differences from a base bar.
+template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
@@ -186,7 +186,7 @@ template <bool wantsSlope> int regression (const KernelCall& call, int length)
 }
 
 // Computes `function` of the last `length` values at each bar. Returns the first bar that has so many.
-template <auto function> int computeWindows (const KernelCall& call, int length)
+template <auto function> FirstResultBar computeWindows (const KernelCall& call, int length)
 {
     const int firstResult = call.argument1.firstValid + length - 1;
     for (int bar = firstResult; bar < call.barCount; ++bar)
@@ -231,7 +231,7 @@ Moments getMoments (const PairSums& window, double valueCount)
 }
 
 // Writes at each bar how the last `length` values of two series vary together, such as their correlation.
-template <auto compare> int compareInWindows (const KernelCall& call, int length)
+template <auto compare> FirstResultBar compareInWindows (const KernelCall& call, int length)
 {
     const int firstResult = getFirstCommonBar (call) + length - 1;
     const auto writeResult = [out = call.out, length] (int bar, const PairSums& lastValues, int /*baseBar*/)
@@ -244,7 +244,7 @@ template <auto compare> int compareInWindows (const KernelCall& call, int length
 }
 
 // RELATE (A, B, N) and COVAR (A, B, N): compares the last N values of two series at each bar. If N is 0 or too large, it compares all values.
-template <auto compare> int compareInWindowsOrAll (const KernelCall& call)
+template <auto compare> FirstResultBar compareInWindowsOrAll (const KernelCall& call)
 {
     const double n = call.argument3.number;
     if (! std::isfinite (n))
@@ -254,7 +254,7 @@ template <auto compare> int compareInWindowsOrAll (const KernelCall& call)
 }
 
 // BETA2 (A, B, N): by how much A changes when B changes by 1, in the last N values.
-int beta (const KernelCall& call)
+FirstResultBar beta (const KernelCall& call)
 {
     const int length = toLengthBetween (2, call.barCount - getFirstCommonBar (call), call.argument3.number);
     return length == impossibleLength ? noResult : compareInWindows<getBeta> (call, length);
@@ -278,7 +278,7 @@ double getVolatility (const std::vector<double>& returns, int bar, int count, in
 }
 
 // VOLO (X, N, Y): how much the last N returns of the price X vary, in percent a year. Y is the number of returns in a year.
-int volatility (const KernelCall& call)
+FirstResultBar volatility (const KernelCall& call)
 {
     const int returnCount = countValidBars (call) - 1;
     const int length = toLengthBetween (1, returnCount, call.argument2.number);

@@ -43,7 +43,7 @@ public:
     }
 
 private:
-    // The high of a bar, or its low if there are no highs. A high is never 0, because changes are divided by it.
+    // The high of a bar. Of a series such as CLOSE, each value is both low and high. A high is never 0, because changes are divided by it.
     double getHigh (int bar) const
     {
         if (highs == nullptr)
@@ -136,7 +136,7 @@ void drawLineBetween0And1 (double* out, TurningPoint from, TurningPoint to)
 }
 
 // ZIG (X, T) and similar functions: a line from each corner of the zigzag to the next. Moves of the price X that are smaller than T are left out.
-template <bool isThresholdInPercent, auto draw> int drawZigzag (const KernelCall& call)
+template <bool isThresholdInPercent, auto draw> FirstResultBar drawZigzag (const KernelCall& call)
 {
     const double threshold = call.argument2.number;
     const auto corners = Zigzag<isThresholdInPercent> (call, threshold).getCorners();
@@ -148,7 +148,7 @@ template <bool isThresholdInPercent, auto draw> int drawZigzag (const KernelCall
 }
 
 // Writes at each bar the value of the Nth latest point, or how many bars ago it was. Returns the first bar with a result.
-template <bool wantsBarsAgo> int writeNthLatest (int n, const std::vector<TurningPoint>& points, double* out, int barCount)
+template <bool wantsBarsAgo> FirstResultBar writeNthLatest (int n, const std::vector<TurningPoint>& points, double* out, int barCount)
 {
     if (std::ssize (points) < n)
         return noResult;
@@ -167,7 +167,7 @@ template <bool wantsBarsAgo> int writeNthLatest (int n, const std::vector<Turnin
 }
 
 // PEAK (X, T, N) and similar functions: at each bar, the value of the Nth latest peak (or trough), or how many bars ago it was.
-template <bool isThresholdInPercent, bool wantsPeaks, bool wantsBarsAgo> int findTurningPoint (const KernelCall& call)
+template <bool isThresholdInPercent, bool wantsPeaks, bool wantsBarsAgo> FirstResultBar findTurningPoint (const KernelCall& call)
 {
     const double threshold = call.argument2.number;
     const int n = toCount (call.argument3.number).value_or (0);
@@ -239,7 +239,7 @@ private:
 };
 
 // SAR and SARTURN: at each bar, the price of the parabolic stop, or whether the stop changes to the other side of the market price there.
-template <auto getResult> int parabolic (const KernelCall& call)
+template <auto getResult> FirstResultBar parabolic (const KernelCall& call)
 {
     const int length = toLengthBetween (2, call.barCount - 1, call.argument1.number);
     const double firstSpeed = call.argument2.number, highestSpeed = call.argument3.number;

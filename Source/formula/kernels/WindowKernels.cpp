@@ -12,7 +12,7 @@
 namespace {
 
 // Calls `ofLastValues` for a function such as SUM (X, N), or `ofAllValues` if N is 0.
-template <auto ofLastValues, auto ofAllValues> int lastOrAll (const KernelCall& call, int length)
+template <auto ofLastValues, auto ofAllValues> FirstResultBar lastOrAll (const KernelCall& call, int length)
 {
     return length == 0 ? ofAllValues (call) : ofLastValues (call, length);
 }
@@ -22,7 +22,7 @@ auto getValuesOrZeros (const KernelCall& call) { return [x = call.argument1.valu
 auto getSteps (const KernelCall& call) { return [x = call.argument1.values] (int bar) { return std::abs (x[bar] - x[bar - 1]); }; }
 
 // Writes at each bar the sum of all values so far. Returns the first bar with a sum.
-template <typename GetValue> int writeSumsOfAllValues (const KernelCall& call, GetValue getValue)
+template <typename GetValue> FirstResultBar writeSumsOfAllValues (const KernelCall& call, GetValue getValue)
 {
     double sum = 0;
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
@@ -34,24 +34,24 @@ template <typename GetValue> int writeSumsOfAllValues (const KernelCall& call, G
 }
 
 // Writes at each bar the sum of the last `length` values. Returns the first bar with a sum.
-template <typename GetValue> int writeSumsOfLastValues (const KernelCall& call, int firstValue, int length, GetValue getValue)
+template <typename GetValue> FirstResultBar writeSumsOfLastValues (const KernelCall& call, int firstValue, int length, GetValue getValue)
 {
     slideWindow (getValue, call.out, firstValue, call.barCount, length, std::plus<>());
     return firstValue + length - 1;
 }
 
 // COUNT (X, N): how many of the last N values aren't 0. COUNT (X, 0) counts all values so far.
-WITH_AVX2_VERSION int count (const KernelCall& call, int length)
+WITH_AVX2_VERSION FirstResultBar count (const KernelCall& call, int length)
 {
     const auto countBar = [x = call.argument1.values] (int bar) { return isNonZero (x[bar]) ? 1.0 : 0.0; };
     return length == 0 ? writeSumsOfAllValues (call, countBar) : writeSumsOfLastValues (call, call.argument1.firstValid, length, countBar);
 }
 
 // SUM (X, 0): the sum of all values so far.
-WITH_AVX2_VERSION int sumSoFar (const KernelCall& call) { return writeSumsOfAllValues (call, getValuesOrZeros (call)); }
+WITH_AVX2_VERSION FirstResultBar sumSoFar (const KernelCall& call) { return writeSumsOfAllValues (call, getValuesOrZeros (call)); }
 
 // SUM (X, N): the sum of the last N values.
-WITH_AVX2_VERSION int sum (const KernelCall& call, int length)
+WITH_AVX2_VERSION FirstResultBar sum (const KernelCall& call, int length)
 {
     const int firstResult = writeSumsOfLastValues (call, call.argument1.firstValid, length, getValuesOrZeros (call));
     removeRoundingErrors (call.out + firstResult, call.barCount - firstResult);
@@ -59,7 +59,7 @@ WITH_AVX2_VERSION int sum (const KernelCall& call, int length)
 }
 
 // REF (X, N): the value of N bars ago.
-int shiftForward (const KernelCall& call, int length)
+FirstResultBar shiftForward (const KernelCall& call, int length)
 {
     const int firstValue = call.argument1.firstValid, firstResult = firstValue + length;
     std::copy_n (call.argument1.values + firstValue, call.barCount - firstResult, call.out + firstResult);
@@ -67,7 +67,7 @@ int shiftForward (const KernelCall& call, int length)
 }
 
 // REFX (X, N): the value of N bars later. The last N bars get the last value.
-int shiftBack (const KernelCall& call, int length)
+FirstResultBar shiftBack (const KernelCall& call, int length)
 {
     const double *x = call.argument1.values, *end = x + call.barCount;
     const int first = call.argument1.firstValid;
@@ -77,7 +77,7 @@ int shiftBack (const KernelCall& call, int length)
 }
 
 // HHV (X, 0) and LLV (X, 0): the highest (or lowest) value of the whole series, at each bar.
-template <auto chooseBetter> int extremeOfSeries (const KernelCall& call)
+template <auto chooseBetter> FirstResultBar extremeOfSeries (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     const int first = call.argument1.firstValid;
@@ -100,7 +100,7 @@ template <auto chooseBetter> void writeBestSoFar (const KernelCall& call, int co
 }
 
 // HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all values so far where there are fewer. N = 0: of the whole series.
-template <auto chooseBetter> int extreme (const KernelCall& call)
+template <auto chooseBetter> FirstResultBar extreme (const KernelCall& call)
 {
     const auto length = toCount (call.argument2.number);
     if (! length)
@@ -121,7 +121,7 @@ void divideAndRound (const KernelCall& call, int firstResult, int divisor)
 void roundResults (const KernelCall& call, int firstResult) { divideAndRound (call, firstResult, 1); }
 
 // MA (X, N): the average of the last N values.
-WITH_AVX2_VERSION int average (const KernelCall& call, int length)
+WITH_AVX2_VERSION FirstResultBar average (const KernelCall& call, int length)
 {
     const int firstResult = writeSumsOfLastValues (call, call.argument1.firstValid, length, getValues (call));
     divideAndRound (call, firstResult, length);
@@ -129,7 +129,7 @@ WITH_AVX2_VERSION int average (const KernelCall& call, int length)
 }
 
 // EMA (X, N): an average to which each new value adds 2 / (N + 1) of itself, so that older values count less and less.
-int exponentialAverage (const KernelCall& call)
+FirstResultBar exponentialAverage (const KernelCall& call)
 {
     const int length = toLengthBetween (1, INT_MAX, call.argument2.number);
     if (length == impossibleLength || countValidBars (call) < 2)
@@ -139,14 +139,14 @@ int exponentialAverage (const KernelCall& call)
 }
 
 // DMA (X, A): an average in which each new value has the weight A, from 0 to 1, and the average so far has the rest.
-int dynamicAverage (const KernelCall& call)
+FirstResultBar dynamicAverage (const KernelCall& call)
 {
     const double newWeight = std::clamp (call.argument2.number, 0.0, 1.0);
     return writeWeightedAverages (call, newWeight, 1 - newWeight);
 }
 
 // WMA (X, N): the average of the last N values, of which the newest counts N times and the oldest once.
-WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
+WITH_AVX2_VERSION FirstResultBar weightedAverage (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
@@ -172,7 +172,7 @@ double getAdaptiveWeight (double change, double sumOfSteps)
 }
 
 // MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
-int adaptiveAverage (const KernelCall& call, int length)
+FirstResultBar adaptiveAverage (const KernelCall& call, int length)
 {
     const double *x = call.argument1.values, *sumsOfSteps = call.out;
     writeSumsOfLastValues (call, call.argument1.firstValid + 1, length, getSteps (call));
@@ -189,7 +189,7 @@ int adaptiveAverage (const KernelCall& call, int length)
 }
 
 // BACKSET (X, N): 1 at each signal in X and at the N - 1 bars before it, else 0. A signal counts only if there are N - 1 bars before it.
-int setBack (const KernelCall& call, int length)
+FirstResultBar setBack (const KernelCall& call, int length)
 {
     const int first = call.argument1.firstValid, firstCountedBar = first + length - 1;
     int nextSignal = INT_MAX;                         // no signal comes after the last bar
@@ -203,7 +203,7 @@ int setBack (const KernelCall& call, int length)
 }
 
 // FILTER (X, N): 1 at each signal, except for those that come within N bars after a signal that was kept.
-int filter (const KernelCall& call)
+FirstResultBar filter (const KernelCall& call)
 {
     const int length = toCount (call.argument2.number).value_or (0);
     int barsToSkip = 0;
@@ -217,7 +217,7 @@ int filter (const KernelCall& call)
 }
 
 // FILTERX (X, N): 1 at each signal that isn't followed by another one within N bars.
-int filterBack (const KernelCall& call)
+FirstResultBar filterBack (const KernelCall& call)
 {
     const int length = toCount (call.argument2.number).value_or (0);
     int nextSignal = INT_MAX;                         // no signal comes after the last bar
@@ -233,7 +233,7 @@ int filterBack (const KernelCall& call)
 }
 
 // HHVBARS (X, 0) and LLVBARS (X, 0): how many bars ago the highest (or lowest) of all values so far was. Of equal ones the latest counts.
-template <auto isBetter> int barsSinceExtremeSoFar (const KernelCall& call)
+template <auto isBetter> FirstResultBar barsSinceExtremeSoFar (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     int bestBar = call.argument1.firstValid;
@@ -256,7 +256,7 @@ template <auto isBetter> void addCandidate (std::deque<int>& candidates, int new
 }
 
 // HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was.
-template <auto isBetter> int barsSinceExtreme (const KernelCall& call, int length)
+template <auto isBetter> FirstResultBar barsSinceExtreme (const KernelCall& call, int length)
 {
     std::deque<int> candidates;                       // the best bar, and later ones that can still become the best
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
@@ -271,7 +271,7 @@ template <auto isBetter> int barsSinceExtreme (const KernelCall& call, int lengt
 }
 
 // HOD (X, 0) and LOD (X, 0): the rank of each value in the whole series. The highest (or lowest) has rank 1.
-template <auto isBetter> int rankInSeries (const KernelCall& call)
+template <auto isBetter> FirstResultBar rankInSeries (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     std::vector<int> bestBarsFirst (static_cast<size_t> (countValidBars (call)));
@@ -284,7 +284,7 @@ template <auto isBetter> int rankInSeries (const KernelCall& call)
 }
 
 // HOD (X, N) and LOD (X, N): the rank of each value among the last N values. The highest (or lowest) has rank 1.
-template <auto isBetter> int rank (const KernelCall& call, int length)
+template <auto isBetter> FirstResultBar rank (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
@@ -298,7 +298,7 @@ template <auto isBetter> int rank (const KernelCall& call, int length)
 }
 
 // CROSS (X, A): 1 where the series X was below the number A at the bar before, and no longer is.
-int cross (const KernelCall& call)
+FirstResultBar cross (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     const double line = call.argument2.number;
@@ -309,7 +309,7 @@ int cross (const KernelCall& call)
 }
 
 // Computes `function` of each value of a series and one number.
-template <auto function> int withNumber (const KernelCall& call)
+template <auto function> FirstResultBar withNumber (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     const double number = call.argument2.number;

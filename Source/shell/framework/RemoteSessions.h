@@ -5,8 +5,6 @@
 
 #include <juce_core/juce_core.h>
 
-#include "widgets/Callback.h"
-
 struct RoomLogin { juce::String roomId {}, userId {}, token {}; };
 
 struct RemoteSessions

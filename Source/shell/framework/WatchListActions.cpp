@@ -21,7 +21,7 @@ WatchListResult changeGroupAndReport (juce::Component& owner, const juce::String
                                       GroupChange change, const char* messageIfFull, bool reportsSuccess)
 {
     const auto& changeStocks = change == GroupChange::add ? getWatchLists().addStocks : getWatchLists().removeStocks;
-    if (! isOffered (changeStocks) || codes.isEmpty() || group.text.isEmpty())
+    if (changeStocks == nullptr || codes.isEmpty() || group.text.isEmpty())
         return WatchListResult::noGroup;
 
     const juce::Component::SafePointer ownerPointer (&owner);

@@ -14,7 +14,7 @@ WatchLists& getWatchLists()
 // Calls a function of the watch lists. Where they aren't offered, the result is empty, or false.
 template <typename Function, typename... Arguments> static auto callIfOffered (const Function& function, const Arguments&... arguments)
 {
-    return isOffered (function) ? function (arguments...) : typename Function::result_type();
+    return function != nullptr ? function (arguments...) : typename Function::result_type();
 }
 
 GroupName getDefaultGroup() { return GroupName (getMyStockGroupName()); }
@@ -26,7 +26,7 @@ bool isInAnyWatchList (const juce::String& code) { return callIfOffered (getWatc
 static bool isGone (const juce::String& name)
 {
     const auto& getGroups = getWatchLists().getGroups;
-    return isOffered (getGroups) && std::ranges::none_of (getGroups(), [&] (const GroupName& group) { return group.text == name; });
+    return getGroups != nullptr && std::ranges::none_of (getGroups(), [&] (const GroupName& group) { return group.text == name; });
 }
 
 // The present name of a group that may have been renamed, even several times, since the user left the page that shows it.
@@ -88,7 +88,7 @@ juce::String getNeighbour (const juce::StringArray& codes, const juce::String& c
 
 bool isInWatchList (const ComponentParams& shown)
 {
-    return shown.typeLinkage == ComponentParams::watchListGroup && isOffered (getWatchLists().getGroupStocks) && ! isGone (shown.sourceLinkage);
+    return shown.typeLinkage == ComponentParams::watchListGroup && getWatchLists().getGroupStocks != nullptr && ! isGone (shown.sourceLinkage);
 }
 
 // A watch list with a security that the user has removed from it, in its former place.

@@ -1,4 +1,4 @@
-// What every panel may use of the watch lists, whose folder fills this in at start. What is missing here is not offered.
+// What every panel may use of the watch lists, whose folder fills this in at start. What is null here is not offered.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,6 @@
 
 #include "QZ_Common/CallbackList.h"
 #include "shell/framework/ComponentParams.h"
-#include "widgets/Callback.h"
 #include "widgets/TabBars.h"
 
 // A type of its own, so that no code can be passed for a group.
