@@ -84,11 +84,10 @@ void Connection::finishConnecting()
     sendNewData();
 }
 
-// Sends new data to all registered callbacks, and then tells the monitors that the connection has returned.
+// The registrations hear that the connection is back, and send new data. Each holds an object until then. When all have let go, monitors hear it too.
 void Connection::sendNewData()
 {
-    const uint64_t connection = presentConnection;
-    const auto heldUntilSent = startWhenNobodyHoldsIt (executor, [this, connection] { tellMonitorsOf (connection); });
+    const auto heldUntilSent = startWhenNobodyHoldsIt (executor, [this, connection = presentConnection] { tellMonitorsOf (connection); });
     for (const auto& registration : registrations.all())
         registration->connectionReturned (heldUntilSent);
 }
@@ -123,7 +122,7 @@ void Connection::waitUntilConnected (Clock::time_point deadline, std::function<v
 std::string Connection::addMonitor (std::function<void (bool)> monitor)
 {
     const auto key = "monitor " + registrations.newKey();
-    registrations.add (key, std::make_shared<Monitor> (executor, "monitor", "", std::move (monitor)));
+    registrations.add (key, std::make_shared<Monitor> (executor, "monitor", "", std::move (monitor)));      // a name for lists, and no details
     return key;
 }
 }

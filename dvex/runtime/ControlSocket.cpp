@@ -77,7 +77,7 @@ static bool isFromSameUser (int connection)
     return getsockopt (connection, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == geteuid();
 }
 
-// What the other end sends until it stops sending. Nothing: the connection failed, or dvexctl took too long or sent too much.
+// What the other end sends until it stops sending. Nothing: it sent too much, or recv() failed or passed the time limit of the socket.
 static std::optional<std::string> receiveAll (int connection)
 {
     constexpr size_t mostBytes = 20'000'000;

@@ -63,6 +63,7 @@ bool Registration::deliver (const std::function<void()>& call)
     return true;
 }
 
+// Notes which thread calls the callback, because close() waits for the end of a call on another thread. False: the registration is closed.
 bool Registration::beginCall()
 {
     std::lock_guard lock (mutex);
@@ -74,17 +75,17 @@ bool Registration::beginCall()
 // Notes that a call of the callback has ended, and destroys the callback if this was its last call.
 void Registration::endCall()
 {
-    if (destroysCallbackAfterCall)
+    if (destroysCallbackAfterCall)                       // set on this thread, if the callback closed its own registration
         destroyCallback();
     std::lock_guard lock (mutex);
     callingThread.reset();
     callEnded.notify_all();
 }
 
-// Lets nothing call the callback any more, and destroys it as soon as it isn't running. The steps that wait are destroyed after it.
+// Lets nothing call the callback any more, and destroys it as soon as it isn't running. Calls that were still to come are cancelled.
 void Registration::close()
 {
-    const auto cancelledSteps = cancelSteps();
+    const auto cancelledCalls = cancelSteps();           // destroyed at the end of this function, as that may run other code
     if (isCalledByCallback())
         destroysCallbackAfterCall = true;
     else

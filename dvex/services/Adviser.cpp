@@ -205,10 +205,10 @@ void Adviser::closeRooms (RoomPurpose purpose, const std::string& phone)
     closedRooms.clear();
 }
 
-// Shows the adviser the screen of a user who has accepted remote control.
+// Shows the adviser the screen of a user who has accepted remote control. Closing the former screen may take a moment, so the lock is free then.
 void Adviser::startControl (const std::string& phone, const std::string& address, const std::string& password)
 {
-    if (! findWaitingRoom (RoomPurpose::remoteControl, phone))
+    if (! findWaitingRoom (RoomPurpose::remoteControl, phone))           // the adviser no longer waits for him
         return;
     auto newScreen = std::make_shared<UserScreen> (address, password);
     std::unique_lock lock (mutex);

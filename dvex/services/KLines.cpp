@@ -76,10 +76,10 @@ private:
         deliverBars (readNewestBars (exchange, asked, snapshotBars));
     }
 
-    // Sends the bars that are new or have changed.
+    // Sends the bars that are new or have changed. A message has each bar also with adjusted prices, but the unadjusted ones show what is new.
     void sendChanges() override
     {
-        const auto message = readBackToLastSent();
+        const auto message = readBarsSinceLastSent();
         const auto firstToSend = firstUnsent (message->unadjusted, lastSent);
         if (firstToSend == message->unadjusted.end())
             return;
@@ -88,7 +88,7 @@ private:
     }
 
     // Reads the newest bars, back to the last one that was sent.
-    std::shared_ptr<norvek::KMessage> readBackToLastSent() const
+    std::shared_ptr<norvek::KMessage> readBarsSinceLastSent() const
     {
         for (size_t count = 2;; count *= 4)
         {
@@ -148,7 +148,7 @@ static void giveBars (const market::Exchange& exchange, const LabelExK& label, s
     callback ({ message }, message->hasEarlierBars ? Status::data : Status::complete);
 }
 
-// Requests the newest bars before a time from the exchange, which answers after a while.
+// Requests the newest bars before a time. The simulated server first decides whether the request succeeds. A test can plan this outcome.
 static void requestBars (const std::string& call, const LabelExK& label, size_t count, int64_t before, const IKStock::Callback& callback)
 {
     const auto library = Library::running();

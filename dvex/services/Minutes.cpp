@@ -9,7 +9,7 @@ namespace service
 {
 static const std::string minuteInterface = "IMinStock";
 
-// Packs the minutes of a day for the program. The code of the security is written as the program wrote it.
+// Packs the minutes of a day, with the code of the security as it was written in the request. If there are no data, the code stays empty.
 static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& askedCode)
 {
     const bool hasData = ! day.head.code.empty();
@@ -55,7 +55,7 @@ private:
 };
 }
 
-std::shared_ptr<IMinStock> IMinStock::get (const std::string& code) { return service::findObject<IMinStock> (code); }
+std::shared_ptr<IMinStock> IMinStock::get (const std::string& code) { return service::makeObject<IMinStock> (code); }
 
 std::string IMinStock::addCallback (Callback callback)
 {
@@ -67,7 +67,7 @@ unsigned IMinStock::removeCallback (const std::string& key)
     return service::removeWatch (service::minuteInterface, service::labelOf (*this), key);
 }
 
-// Requests the minutes of a past day for the callback. It gets none if the request fails, or if the code or the date is unknown.
+// Requests the minutes of a past day for the callback. It gets none if the request fails, if code or date are unknown, or if a test wants it.
 void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd, Callback callback)
 {
     const auto library = service::Library::running();
@@ -77,11 +77,11 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
                       [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
     {
         const auto time = market::parseTime (yyyymmdd);
-        const bool isDayKnown = time != 0 && exchange.find (code) != nullptr;
+        const bool isDayKnown = time != 0 && exchange.find (code) != nullptr;        // find() accepts small letters
         market::MinuteDay day;
         if (isDayKnown && outcome.kind == service::Outcome::Kind::normal)
             day = exchange.minutes (service::upperCase (code), market::beijingMidnight (time));
-        const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;       // A test can also want an empty answer.
+        const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;
         if (callback)
             callback (service::minuteMessage (day, code), hasFailed ? service::Status::failed : service::Status::data);
     });

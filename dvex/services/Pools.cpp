@@ -52,7 +52,7 @@ int64_t Pool::updateTimeInMilliseconds (Library& library)
     return isSameLibrary ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
 }
 
-// Updates the pool now, at a later time than its last update. The command counts until the library is started anew.
+// Sets the time of the pool's last update to now, or just after the former one, so that its shares are found anew. A restarted library forgets it.
 void Pool::updateNow (Library& library)
 {
     const auto lastUpdate = updateTimeInMilliseconds (library), now = 1000 * library.exchange.now();
@@ -177,7 +177,7 @@ bool RecentSignals::gaveSignal (const std::string& code, market::SignalSet signa
 bool RecentSignals::gaveSignalOnLastDay (const std::string& code, market::SignalSet signal) const { return (find (code).lastDay & signal) != 0; }
 std::vector<std::string> RecentSignals::signalsOf (const std::string& code) const { return market::Signals::namesOf (find (code).anyDay); }
 
-// Reads the names of signals in a request: "放量上攻,趋势共振", encoded as in a web form. An unknown name becomes an empty set, which no share gives.
+// Reads the signals in a request: "放量上攻,趋势共振", encoded as in a web form. Each becomes a set with one bit, or with none if it is unknown.
 std::vector<market::SignalSet> readSignals (const std::string& text)
 {
     std::vector<market::SignalSet> signals;
@@ -216,7 +216,7 @@ PoolItems itemsOf (const std::vector<std::string>& codes)
 // How much a forecast profit exceeds the last yearly one: 0.1 for 10%. It is unknown if one of them is a loss.
 static double profitGrowth (double last, double forecast) { return last > 0 && forecast > 0 ? forecast / last - 1 : dvex::unknown; }
 
-// The forecasts that build on this annual report, the newest first.
+// The forecasts that build on this annual report, and so have its year. `forecasts` has the oldest first, the result the newest.
 static std::vector<market::YearFigures> forecastsFrom (const market::YearFigures& report, std::vector<market::YearFigures> forecasts)
 {
     std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.year != report.year; });

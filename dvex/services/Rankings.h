@@ -85,7 +85,7 @@ json::Value pictureOfIndustries (const market::Exchange& exchange, const std::st
 using MakeRanking = void (Library& library, const std::string& kind, FigureTable& table);
 using MakeBackground = Background (Library& library, const std::string& code);
 
-MakeRanking rankSharesWithSeats, rankSeats, rankInstitutions, rankBreakouts, rankLimitUps, rankExecutives, rankVisits;
+MakeRanking rankUnusualTrade, rankTraders, rankByInstitutions, rankBreakouts, rankLimitUps, rankExecutives, rankVisits;
 MakeRanking rankForecasts, rankValues, rankReports, rankPicks, rankSectors, rankHotspots;
 MakeBackground backgroundOfSeats, backgroundOfLimitUps, backgroundOfExecutives, backgroundOfVisits, backgroundOfResults, backgroundOfReports;
 }

@@ -79,7 +79,7 @@ void Remembered::save()
     if (writeFile (rememberedFile, content, 0600))
         return;
     lock.lock();
-    saveAfter (Milliseconds (5000));
+    saveAfter (Milliseconds (5000));                     // also notes that there are unsaved changes again
 }
 
 std::vector<v1::Minimal> Remembered::recentlyBrowsed()

@@ -154,7 +154,7 @@ unsigned IBlockSort::removeCallback (const std::string& key)
     return removeWatch (sortInterface, labelText (static_cast<SortObject*> (this)->label), key);
 }
 
-// Sends the present ranking of a block's members to a callback, once.
+// Sends the present ranking of a block's members to a callback, once. Tests of the program can have another answer sent.
 void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
     if (const auto library = Library::running())

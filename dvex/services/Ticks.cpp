@@ -127,7 +127,7 @@ private:
 using namespace service;
 
 // The trades of a security on the present day.
-std::shared_ptr<ITick> ITick::get (const std::string& code) { return findObject<ITick> (code); }
+std::shared_ptr<ITick> ITick::get (const std::string& code) { return makeObject<ITick> (code); }
 std::string ITick::addCallback (Callback callback) { return addWatch<TickWatch> (tickInterface, labelOf (*this), std::move (callback)); }
 unsigned ITick::removeCallback (const std::string& key) { return removeWatch (tickInterface, labelOf (*this), key); }
 
@@ -135,7 +135,7 @@ ITick::TickHead ITick::to_tickhead (const norvek::Ticks& ticks) { return ticks.m
 std::vector<v1::Tick> ITick::to_tick (const norvek::Ticks& ticks) { return ticks.message ? ticks.message->ticks : std::vector<v1::Tick>(); }
 
 // The prices at which a security was traded on the present day.
-std::shared_ptr<IPriVol> IPriVol::get (const std::string& code) { return findObject<IPriVol> (code); }
+std::shared_ptr<IPriVol> IPriVol::get (const std::string& code) { return makeObject<IPriVol> (code); }
 std::string IPriVol::addCallback (Callback callback) { return addWatch<PriceWatch> (priceInterface, labelOf (*this), std::move (callback)); }
 unsigned IPriVol::removeCallback (const std::string& key) { return removeWatch (priceInterface, labelOf (*this), key); }
 

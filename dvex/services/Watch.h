@@ -70,7 +70,7 @@ private:
     // Puts the present value in the place of the one that was sent last. False: they are the same.
     template <typename Value> static bool replaceIfNew (std::atomic<Value>& sent, Value present) { return sent.exchange (present) != present; }
 
-    // Sends all data as soon as there is a connection. An empty message comes first if the server can't be reached, or if a test wants one.
+    // Sends all data, after an empty message if the server can't be reached or a test wants one. Without a connection, they follow when it returns.
     void startSending (const Outcome& testOutcome)
     {
         if (library.connection.isBlocked() || wantsFailure (testOutcome))
@@ -137,15 +137,14 @@ template <typename Interface, typename Label> struct Object : Interface { Label 
 // The code of the security whose data an object brings.
 template <typename Interface> const std::string& labelOf (Interface& object) { return static_cast<Object<Interface, std::string>&> (object).label; }
 
-// The object with which the program subscribes to live data of a security. Null: the security is unknown.
-template <typename Interface> std::shared_ptr<Interface> findObject (const std::string& code)
+// Makes an object that keeps the code of a security, for subscriptions to its live data. Null: the code is unknown, or the library isn't running.
+template <typename Interface> std::shared_ptr<Interface> makeObject (const std::string& code)
 {
     const auto library = Library::running();
     if (! library || library->exchange.find (code) == nullptr)
         return nullptr;
-    const auto object = std::make_shared<Object<Interface, std::string>>();
-    object->label = code;
-    return object;
+    using ObjectWithCode = Object<Interface, std::string>;
+    return std::make_shared<ObjectWithCode> (ObjectWithCode { {}, code });
 }
 
 // Subscribes a callback to live data, and returns the key that ends the subscription. The callback is the last argument.

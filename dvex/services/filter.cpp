@@ -210,7 +210,7 @@ std::vector<std::string> readCodes (const rapidjson::Document& list)
 }
 }
 
-// Finds the shares among these blocks and stocks that fulfil a condition, and gives the callback their codes.
+// Finds the shares among these blocks and stocks that fulfil a condition. Answers are texts, so their codes are JSON on the way to the callback.
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                                const Callback& callback)
 {
@@ -222,7 +222,7 @@ void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, 
     const service::TextCallback giveCodesToCallback = [callback, id] (const std::string& codesAsJson, dvex::getter_indicator status)
     {
         const auto codes = json::parse (codesAsJson);
-        const bool isReadable = codesAsJson.empty() || codes.IsArray();
+        const bool isReadable = codesAsJson.empty() || codes.IsArray();     // an empty text has a status that tells enough
         if (callback)
             callback (id, readCodes (codes), isReadable ? status : dvex::getter_indicator::failed);
     };

@@ -97,9 +97,9 @@ v1::Dyna quoteOfLastDay (DayBars dayBars)
 std::vector<v1::HisQuote> barsForQuote (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day)
 {
     constexpr size_t days = 6, daysWithHighAndLow = 1;   // the quote tells the highest and lowest price of its own day only
-    constexpr bool* ignoreEarlierBars = nullptr;
+    constexpr bool* hasEarlierBars = nullptr;            // bars() could also tell this, but it isn't needed here
     const auto endOfDay = day + market::secondsPerDay;
-    return exchange.bars (sector.code, market::dayPeriod, days, endOfDay, market::Adjustment::none, ignoreEarlierBars, daysWithHighAndLow);
+    return exchange.bars (sector.code, market::dayPeriod, days, endOfDay, market::Adjustment::none, hasEarlierBars, daysWithHighAndLow);
 }
 
 // The quote of a sector on a past day. It is empty if the sector wasn't traded.
@@ -187,6 +187,7 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
 }
 }
 
+// The quotes of all members of a block on a past day, sorted by the figure that has the number `fieldId`, such as the price.
 void hisdyna::getDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback)
 {
     constexpr size_t allRows = SIZE_MAX;
@@ -194,7 +195,7 @@ void hisdyna::getDynaWithBlockId (const std::string& blockId, const std::string&
                      [=] (service::Library& library) { return service::rowsOfDay (library, blockId, date, fieldId, 0, allRows); });
 }
 
-// The quotes of a block's members on a past day: up to `count` of them, from the one with the number `first` on. The first of all has the number 1.
+// Quotes of a block's members on a past day, sorted by the figure with the number `fieldId`: `count` rows from row `first` on. The top row is 1.
 void hisdyna::getStockDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback,
                                        unsigned first, unsigned count)
 {

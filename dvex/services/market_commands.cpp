@@ -89,18 +89,18 @@ static json::Value describeSecurity (Library& library, const v1::ObjInfo& securi
 {
     const auto& exchange = library.exchange;
     const auto present = exchange.snapshot (security.code);
-    json::Array sectors;
-    for (const auto* sector : exchange.sectorsOf (security.code))
-        sectors.add (json::Object { { "code", sector->code }, { "name", sector->name } });
+    json::Array blocks;
+    for (const auto* block : exchange.sectorsOf (security.code))
+        blocks.add (json::Object { { "code", block->code }, { "name", block->name } });
     json::Object result { { "code", security.code }, { "name", security.name }, { "quote", describeQuote (present.quote) },
                           { "bids", describeOrders (present.orders.bid, present.orders.bidVolume) },
                           { "asks", describeOrders (present.orders.ask, present.orders.askVolume) },
-                          { "flows", describeFlows (present.flows) }, { "blocks", sectors } };
+                          { "flows", describeFlows (present.flows) }, { "blocks", blocks } };
     if (const auto company = exchange.financial (security.code))
         result.add ("figures", describeCompany (*company));
-    if (const auto* index = exchange.findBlock (security.code))
-        result.add ("members", json::Array (index->members));
-    else if (! security.isIndex())
+    if (const auto* block = exchange.findBlock (security.code))
+        result.add ("members", json::Array (block->members));
+    else if (! security.isIndex())                       // an index without a list of members has no signals or buyers either
         addSignalsAndBuyers (result, library, security.code);
     return result;
 }

@@ -13,11 +13,11 @@ using market::Subject;
 struct ArticleList
 {
     const char* kind;
-    std::vector<Subject> subjects;
+    std::vector<Subject> types;
     std::optional<v1::eBlockType> sectorType {};
 };
 
-// What a page's list of articles has: its subjects, and for some lists the type of sector that the articles are about. An unknown kind gets the news.
+// What a page's list of articles has: their types, and for some lists the type of sector that the articles are about. An unknown kind gets the news.
 const ArticleList& findList (std::string_view kind)
 {
     static const ArticleList lists[]
@@ -64,7 +64,7 @@ json::Value passageRecord (const market::Passage& passage)
 }
 
 // The codes of the shares or sectors that a list of articles is about. Some lists are about all sectors of a type, such as all industries.
-static std::vector<std::string> subjectCodesOf (const market::Exchange& exchange, const ArticleChoice& choice)
+static std::vector<std::string> securitiesOf (const market::Exchange& exchange, const ArticleChoice& choice)
 {
     auto codes = choice.codes.value_or (std::vector<std::string>());
     if (const auto sectorType = findList (choice.kind).sectorType)
@@ -76,11 +76,11 @@ static std::vector<std::string> subjectCodesOf (const market::Exchange& exchange
 // The next articles of a page's list, the newest first.
 market::Articles::Part newestArticles (Library& library, const ArticleChoice& choice, int skipped, int count)
 {
-    const bool hasUserNoShares = choice.codes && choice.codes->empty();
-    if (hasUserNoShares)
+    const bool isAboutNoSecurity = choice.codes && choice.codes->empty();       // such as the shares of a user who has none
+    if (isAboutNoSecurity)
         return {};
-    const auto codes = subjectCodesOf (library.exchange, choice);
-    return library.articles.latest (findList (choice.kind).subjects, static_cast<size_t> (skipped), static_cast<size_t> (count), codes, choice.since);
+    const auto codes = securitiesOf (library.exchange, choice);
+    return library.articles.latest (findList (choice.kind).types, static_cast<size_t> (skipped), static_cast<size_t> (count), codes, choice.since);
 }
 
 // What lists show of an article, without its text.

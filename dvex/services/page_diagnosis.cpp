@@ -127,8 +127,8 @@ std::vector<v1::HisQuote> barsSinceListing (const Exchange& exchange, const std:
     return exchange.dayBars (code, 120, lastDay + market::secondsPerDay, market::Adjustment::forward);
 }
 
-// Adds the score of a share, and how it compares with others of the same industry.
-void addScore (json::Object& result, const Diagnosis& share, const IndustryDiagnosis& industry)
+// Adds how the score of a share and its parts compare with others of the same industry.
+void addComparison (json::Object& result, const Diagnosis& share, const IndustryDiagnosis& industry)
 {
     json::Array parts;
     for (size_t part = 0; part < numParts; ++part)
@@ -162,12 +162,12 @@ json::Value makeAnalysis (Library& library, const std::string& code)
 
     const auto lastDay = lastClosedDay (exchange);
     const auto bars = barsSinceListing (exchange, info->code, lastDay);
-    const auto industry = library.diagnoses.diagnoseWithIndustry (info->code);
-    const auto& share = industry->of (info->code);
+    const auto diagnoses = library.diagnoses.diagnoseWithIndustry (info->code);
+    const auto& share = diagnoses->of (info->code);
     result.add ("day", market::dateText (lastDay)).add ("daysListed", bars.size());
-    addScore (result, share, *industry);
+    addComparison (result, share, *diagnoses);
     addHistory (result, exchange, *info, bars);
-    result.add ("warnings", warningsOf (exchange, *info, bars)).add ("best", bestOf (exchange, *industry));
+    result.add ("warnings", warningsOf (exchange, *info, bars)).add ("best", bestOf (exchange, *diagnoses));
     if (const auto* sector = exchange.industryOf (info->code))
         result.add ("industry", stockCard (exchange, sector->code)).add ("ratios", ratioRecord (exchange, info->code, *sector));
     if (share.score != unknownPoints)
@@ -184,8 +184,8 @@ json::Value makeScores (Library& library, const std::vector<std::string>& codes)
         const auto* info = library.exchange.find (code);
         if (info == nullptr || info->isIndex())
             continue;
-        const auto industry = library.diagnoses.diagnoseWithIndustry (info->code);
-        list.add (scoreCard (library.exchange, industry->of (info->code)));
+        const auto diagnoses = library.diagnoses.diagnoseWithIndustry (info->code);
+        list.add (scoreCard (library.exchange, diagnoses->of (info->code)));
     }
     return json::Object { { "list", list } };
 }

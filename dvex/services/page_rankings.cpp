@@ -25,9 +25,9 @@ constexpr const char* guideToForecasts = "预期是研究机构对下一份年�
 constexpr const char* guideToReports = "研报写的是一家机构的看法。研报后的涨跌从发布后第一个收盘价算起。";
 
 constexpr Ranking rankings[] {
-    { "lh_list",     rankSharesWithSeats, backgroundOfSeats,      guideToSeats },
-    { "lh_lhmm",     rankSeats,           backgroundOfSeats,      guideToSeats },
-    { "lh_jgzc",     rankInstitutions,    backgroundOfSeats,      guideToSeats },
+    { "lh_list",     rankUnusualTrade,    backgroundOfSeats,      guideToSeats },
+    { "lh_lhmm",     rankTraders,         backgroundOfSeats,      guideToSeats },
+    { "lh_jgzc",     rankByInstitutions,  backgroundOfSeats,      guideToSeats },
     { "lh_yztp",     rankBreakouts,       backgroundOfSeats,      "入选条件：当日上涨3%以上，5日上涨，当日和3日主力资金都是净流入。" },
     { "ztzb_review", rankLimitUps,        backgroundOfLimitUps,   "昨日涨停的股票今日普遍上涨，说明追高的资金有收益；普遍下跌，说明它们在离场。" },
     { "gg_new",      rankExecutives,      backgroundOfExecutives, guideToExecutives },

@@ -156,7 +156,7 @@ std::vector<market::Purchase> purchasesAt (Library& library, Buyer buyer, int64_
 // The conditions for purchases that a user can switch on. What the first two mean differs from one kind of buyer to the next.
 enum Condition { firstCondition, secondCondition, bestChoice };
 
-// Whether a purchase meets one of the conditions that the user switched on. If he switched on none, he sees all purchases.
+// Whether the user sees a purchase. If he switched on `bestChoice`, only that counts. Otherwise it must meet one of his conditions, if he has any.
 bool isWanted (const market::Purchase& purchase, const std::set<int>& conditions)
 {
     if (conditions.contains (bestChoice))
@@ -285,7 +285,7 @@ void qzxg::QZdata_getCeLueXuanGu (StrategyPool type, const StrategyPoolRequest& 
     });
 }
 
-// Answers with all shares that executives, brokers or large investors bought, and who bought them. `byFunds` puts the largest sums first.
+// Answers with the shares that executives, brokers or large investors bought, not only those that all of them did. `byFunds`: the largest sums first.
 void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallback callback, bool byFunds)
 {
     const Arguments argumentsForLog { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" };
@@ -295,14 +295,14 @@ void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallb
         std::vector<std::pair<std::string, BoughtShare>> shares (sharesByCode.begin(), sharesByCode.end());
         if (byFunds)
             std::ranges::stable_sort (shares, std::greater(), [] (const auto& codeAndShare) { return codeAndShare.second.money; });
-        const OtherPools otherPools (library);
+        const OtherPools otherPools (library);           // of shares chosen by company figures, or by signals
         json::Array list;
         for (const auto& [code, share] : shares)
         {
             json::Object record { { "marketCode", code }, { "longhu", share.buyers.contains (Buyer::brokers) ? 1 : 0 },
                                   { "zhuli", share.buyers.contains (Buyer::largeInvestors) ? 1 : 0 },
                                   { "gaoguan", share.buyers.contains (Buyer::executives) ? 1 : 0 } };
-            list.add (otherPools.addMarksTo (record, code));
+            list.add (otherPools.addMarksTo (record, code));     // whether the share is in them too
         }
         return listAnswer (list);
     });

@@ -46,12 +46,12 @@ static void listBreakouts (const market::Exchange& exchange, const std::vector<B
 void rankBreakouts (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const int newestDay = newestTradedDay (exchange);
-    const auto date = market::midnightOf (newestDay);
-    const auto dayName = date == exchange.currentDay() ? nameOfLatestDay (exchange) : dayText (date);
-    auto risingShares = exchange.quotesOn (allShareCodes (exchange), date);
+    const int numberOfDay = newestTradedDay (exchange);  // trading days are numbered
+    const auto day = market::midnightOf (numberOfDay);
+    const auto dayName = day == market::beijingMidnight (exchange.now()) ? "今日" : dayText (day);
+    auto risingShares = exchange.quotesOn (allShareCodes (exchange), day);
     std::erase_if (risingShares, [] (const v1::Dyna& share) { return ! (share.last > 0 && share.changePercent >= 3); });
-    const auto breakouts = selectBreakouts (exchange, risingShares, newestDay);
+    const auto breakouts = selectBreakouts (exchange, risingShares, numberOfDay);
     const auto mostBought = breakouts.empty() ? Breakout() : *std::ranges::max_element (breakouts, {}, &Breakout::net);
     double sumOfPurchases = 0;
     for (const auto& share : breakouts)

@@ -13,7 +13,7 @@ namespace
 {
 using market::Exchange, market::fixedText, market::medianOf;
 namespace fieldIds = market::fieldIds;
-constexpr auto ratio = Kind::price;                      // pages write a ratio like a price, with two decimals
+constexpr auto kindOfRatio = Kind::price;                // pages write a ratio like a price, with two decimals
 
 template <typename Share> double medianFigure (const std::vector<Share>& shares, double Share::*figure)
 {
@@ -77,7 +77,7 @@ void listForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, F
     const auto prices = exchange.fieldValues (codes, fieldIds::price), previousCloses = exchange.fieldValues (codes, fieldIds::previousClose);
     table.picture = pictureOfIndustries (exchange, "表中各股来自的行业", codes);
     table.columns = { { "年度" }, { "预期净利增速", Kind::percent }, { "上次预期", Kind::percent }, { "调整（百分点）", Kind::points }, { "预期每股收益", Kind::price },
-                      { "预期市盈率", ratio }, { "机构数", Kind::number } };
+                      { "预期市盈率", kindOfRatio }, { "机构数", Kind::number } };
     for (size_t i = 0; i < forecasts.size(); ++i)
     {
         const auto& forecast = forecasts[i];
@@ -103,7 +103,7 @@ std::vector<Forecast> fastestGrowing (std::vector<Forecast> forecasts)
 }
 
 // A share with a low price for a sound profit. Its return on equity is in percent, and covers the last four quarters.
-struct SoundShare
+struct CheapShare
 {
     std::string code;
     double priceToProfit = 0, returnOnEquity = 0;
@@ -112,12 +112,12 @@ struct SoundShare
 };
 
 // Finds the shares with a low ratio of price to profit and a high return on equity. Those with the largest turnover come first.
-std::vector<SoundShare> findSoundShares (const Exchange& exchange)
+std::vector<CheapShare> findCheapShares (const Exchange& exchange)
 {
     constexpr double highestPriceToProfit = 25, lowestReturn = 10;
     const auto& all = allShareCodes (exchange);
     const auto pricesToProfit = exchange.fieldValues (all, fieldIds::pe), pricesToBookValue = exchange.fieldValues (all, fieldIds::pb);
-    std::vector<SoundShare> shares;
+    std::vector<CheapShare> shares;
     for (size_t i = 0; i < all.size(); ++i)
     {
         const double returnOnEquity = 100 * pricesToBookValue[i] / pricesToProfit[i];    // the profit divided by the book value
@@ -131,25 +131,26 @@ std::vector<SoundShare> findSoundShares (const Exchange& exchange)
         shares[i].quote = quotes[i];
         shares[i].report = exchange.financial (shares[i].code);
     });
-    std::erase_if (shares, [] (const SoundShare& share) { return share.report == nullptr; });
-    std::ranges::stable_sort (shares, std::greater(), [] (const SoundShare& share) { return share.quote.amount; });
+    std::erase_if (shares, [] (const CheapShare& share) { return share.report == nullptr; });
+    std::ranges::stable_sort (shares, std::greater(), [] (const CheapShare& share) { return share.quote.amount; });
     return shares;
 }
 
 // Adds the typical ratios of these shares, and how many of them rose and fell.
-void addFacts (const std::vector<SoundShare>& shares, const std::string& dayName, FigureTable& table)
+void addFacts (const std::vector<CheapShare>& shares, const std::string& dayName, FigureTable& table)
 {
-    const auto rising = std::ranges::count_if (shares, [] (const SoundShare& share) { return share.quote.changePercent > 0; });
-    const auto falling = std::ranges::count_if (shares, [] (const SoundShare& share) { return share.quote.changePercent < 0; });
-    table.facts.push_back ({ "市盈率中位数", fixedText (medianFigure (shares, &SoundShare::priceToProfit), 2) });
-    table.facts.push_back ({ "净资产收益率中位数", fixedText (medianFigure (shares, &SoundShare::returnOnEquity), 2) + "%", "近四季" });
+    const auto rising = std::ranges::count_if (shares, [] (const CheapShare& share) { return share.quote.changePercent > 0; });
+    const auto falling = std::ranges::count_if (shares, [] (const CheapShare& share) { return share.quote.changePercent < 0; });
+    table.facts.push_back ({ "市盈率中位数", fixedText (medianFigure (shares, &CheapShare::priceToProfit), 2) });
+    table.facts.push_back ({ "净资产收益率中位数", fixedText (medianFigure (shares, &CheapShare::returnOnEquity), 2) + "%", "近四季" });
     table.facts.push_back ({ dayName + "上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
 }
 
-void listSoundShares (const Exchange& exchange, const std::vector<SoundShare>& shares, FigureTable& table)
+// Fills the table with shares that have a low price for the profit of their company.
+void listCheapShares (const Exchange& exchange, const std::vector<CheapShare>& shares, FigureTable& table)
 {
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", ratio }, { "近四季净资产收益率", Kind::part },
-                      { "资产负债率", Kind::part }, { "成交额", Kind::number } };
+    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", kindOfRatio }, { "近四季净资产收益率", Kind::part },
+                      { "资产负债率", Kind::part }, { "成交额", Kind::number } };       // Kind::percent shows a sign, Kind::part doesn't
     for (const auto& share : shares | std::views::take (maxTableRows))
     {
         const auto& quote = share.quote;
@@ -175,10 +176,10 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     if (! listed.empty())
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
     const auto first = listed.empty() ? Forecast() : listed.front();
-    const auto* titleOfFirst = listsOnlyRaised ? "上调最多" : "增速最高";
+    const auto* superlative = listsOnlyRaised ? "上调最多" : "增速最高";
     const auto figureOfFirst = listsOnlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
-    table.facts.push_back (shareFact (exchange, titleOfFirst, first.code, figureOfFirst));
-    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), titleOfFirst);
+    table.facts.push_back (shareFact (exchange, superlative, first.code, figureOfFirst));       // "--" if there is none
+    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), superlative);
     listForecasts (exchange, listed, table);
 }
 
@@ -186,16 +187,16 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
 void rankValues (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto shares = findSoundShares (exchange);
+    const auto shares = findCheapShares (exchange);
     const auto day = market::midnightOf (newestTradedDay (exchange));
-    const auto dayName = day == exchange.currentDay() ? nameOfLatestDay (exchange) : dayText (day);
+    const auto dayName = day == market::beijingMidnight (exchange.now()) ? "今日" : dayText (day);
     const auto count = std::to_string (shares.size()) + "只";
     table.facts = { { "入选", count } };
     if (! shares.empty())
         addFacts (shares, dayName, table);
     table.note = (dayName == "今日" ? "" : dayName + "收盘时，") + "共" + count + noteIfTooMany (shares.size(), "成交额最大");
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (shares));
-    listSoundShares (exchange, shares, table);
+    listCheapShares (exchange, shares, table);
 }
 
 // The row of a year: what the company earned, and by how many percent its profit grew. With a loss in one of the years, there is no such number.

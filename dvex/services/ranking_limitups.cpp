@@ -45,7 +45,7 @@ constexpr double rounding = 0.0005;                      // a price at its limit
 bool isAtUpperLimit (const v1::Dyna& quote) { return quote.last > 0 && quote.last >= quote.limitUp - rounding; }
 
 // What became of a share on the day after it had closed at its upper limit, as the table tells it.
-const char* fateOf (const v1::Dyna& quote)
+const char* whetherAtLimitAgain (const v1::Dyna& quote)
 {
     if (quote.last <= 0)
         return "停牌";
@@ -68,7 +68,7 @@ std::vector<double> changesOnNextDay (const std::vector<LimitUp>& shares)
     return changes;
 }
 
-// Adds how many of the shares rose on the next day, by how much they changed on average, and how many closed at their upper limit again.
+// On the day after these shares closed at their upper limit: adds how many rose, their average change, and how many closed at the limit again.
 void addNextDayFacts (const std::vector<LimitUp>& shares, const std::vector<double>& changes, const std::string& dayName, FigureTable& table)
 {
     if (changes.empty())
@@ -76,14 +76,14 @@ void addNextDayFacts (const std::vector<LimitUp>& shares, const std::vector<doub
     const auto risingCount = std::ranges::count_if (changes, [] (double change) { return change > 0; });
     const auto limitUpCount = std::ranges::count_if (shares, [] (const LimitUp& share) { return isAtUpperLimit (share.nextDay); });
     const double sum = std::accumulate (changes.begin(), changes.end(), 0.0);
-    const auto count = static_cast<double> (changes.size());
-    const auto percentText = [count] (int64_t part) { return market::fixedText (100 * part / count, 0) + "%"; };
+    const auto tradedCount = static_cast<double> (changes.size());       // suspended shares have no change
+    const auto percentText = [tradedCount] (int64_t part) { return market::fixedText (100 * part / tradedCount, 0) + "%"; };
     table.facts.push_back ({ dayName + "上涨", std::to_string (risingCount) + "只", "占" + percentText (risingCount) });
-    table.facts.push_back (percentFact ((dayName + "平均涨跌").c_str(), sum / count));
+    table.facts.push_back (percentFact ((dayName + "平均涨跌").c_str(), sum / tradedCount));
     table.facts.push_back ({ "继续涨停", std::to_string (limitUpCount) + "只", "晋级率" + percentText (limitUpCount) });
 }
 
-// The share that closed at its upper limit on most days in a row, the next day included.
+// Each share closed at its upper limit for some days in a row, and maybe on the next day too. This is the one with most such days.
 FigureTable::Fact longestStreakFact (const Exchange& exchange, const std::vector<LimitUp>& shares)
 {
     const auto countDays = [] (const LimitUp& share) { return share.limitUpsInRow + (isAtUpperLimit (share.nextDay) ? 1 : 0); };
@@ -96,16 +96,16 @@ FigureTable::Fact longestStreakFact (const Exchange& exchange, const std::vector
 // Fills the table with shares that closed at their upper limit, and with how each was traded on the next day, which the titles call `dayName`.
 void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, const std::string& dayName, FigureTable& table)
 {
-    table.columns = { { "连续涨停", Kind::number }, { dayName + "开盘", Kind::percent }, { dayName + "最高", Kind::percent },
-                      { dayName == "今日" ? "最新价" : "收盘价", Kind::price }, { dayName + "涨跌", Kind::percent },
-                      { "成交额", Kind::number }, { dayName } };
+    const auto* titleOfPrice = dayName == "今日" ? "最新价" : "收盘价";      // today's price may still change
+    table.columns = { { "连续涨停", Kind::number }, { dayName + "开盘", Kind::percent }, { dayName + "最高", Kind::percent }, { titleOfPrice, Kind::price },
+                      { dayName + "涨跌", Kind::percent }, { "成交额", Kind::number }, { dayName } };     // the last: whether it reached its limit again
     for (const auto& share : shares | std::views::take (maxTableRows))
     {
         const auto& quote = share.nextDay;
         const bool wasTraded = quote.last > 0;
         const auto changeTo = [&] (double price) { return valueIf (wasTraded, 100 * (price / quote.previousClose - 1)); };
         const std::vector<json::Value> cells { share.limitUpsInRow, changeTo (quote.open), changeTo (quote.high), valueIf (wasTraded, quote.last),
-                                               changeTo (quote.last), valueIf (wasTraded, quote.amount), fateOf (quote) };
+                                               changeTo (quote.last), valueIf (wasTraded, quote.amount), whetherAtLimitAgain (quote) };
         table.rows.push_back (rowOf (exchange, share.code, cells));
     }
 }
@@ -115,17 +115,17 @@ void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, 
 void rankLimitUps (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const int lastDay = newestTradedDay (exchange), dayBefore = lastDay - 1;
-    const auto lastDate = dayText (market::midnightOf (lastDay)), dateBefore = dayText (market::midnightOf (dayBefore));
-    const bool isLastDayToday = market::midnightOf (lastDay) == market::beijingMidnight (exchange.now());
-    const auto nameOfLastDay = isLastDayToday ? "今日" : "次日";
-    const auto shares = limitUpsOf (exchange, dayBefore);
+    const int numberOfLastDay = newestTradedDay (exchange), numberOfLimitUpDay = numberOfLastDay - 1;         // trading days are numbered
+    const auto lastDay = market::midnightOf (numberOfLastDay);
+    const auto limitUpDate = dayText (market::midnightOf (numberOfLimitUpDay));
+    const auto nameOfLastDay = lastDay == market::beijingMidnight (exchange.now()) ? "今日" : "次日";
+    const auto shares = limitUpsOf (exchange, numberOfLimitUpDay);
     const auto changes = changesOnNextDay (shares);
-    table.note = dateBefore + "收盘涨停的股票，上市初期不设涨跌幅的除外" + noteIfTooMany (shares.size(), "连续涨停最久");
-    table.facts.push_back ({ dateBefore + "涨停", std::to_string (shares.size()) + "只" });
+    table.note = limitUpDate + "收盘涨停的股票，上市初期不设涨跌幅的除外" + noteIfTooMany (shares.size(), "连续涨停最久");
+    table.facts.push_back ({ limitUpDate + "涨停", std::to_string (shares.size()) + "只" });
     addNextDayFacts (shares, changes, nameOfLastDay, table);
     table.facts.push_back (longestStreakFact (exchange, shares));
-    table.picture = pictureOfMoves (dateBefore + "涨停的股票，" + lastDate + "的涨跌", changes);
+    table.picture = pictureOfMoves (limitUpDate + "涨停的股票，" + dayText (lastDay) + "的涨跌", changes);
     listNextDay (exchange, shares, nameOfLastDay, table);
 }
 

@@ -38,7 +38,7 @@ std::string raisedRatingOf (const Library& library, const Article& paper)
     if (isFirstPaper)
         return {};
     const market::AnalystView former (library.exchange, paper.code, dayOfFormerPaper), present (library.exchange, paper.code, paper.time);
-    if (! former.hasFinancialReport() || present.rating() <= former.rating())
+    if (! former.hasFinancialReport() || present.rating() <= former.rating())    // without a financial report, a paper gives no rating
         return {};
     return std::string (nameOf (former.rating())) + "→" + nameOf (present.rating());
 }

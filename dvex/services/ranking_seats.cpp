@@ -25,7 +25,7 @@ struct Sums
 };
 
 // For how much money a share was bought and sold, by everybody or only by those with this name.
-Sums sumsOf (const ShareWithSeats& share, std::string_view name = {})
+Sums purchasesAndSales (const ShareWithSeats& share, std::string_view name = {})
 {
     Sums sums;
     for (const auto& seat : share.seats)
@@ -46,14 +46,13 @@ struct ListedShare : ShareWithSeats
 // The 龙虎榜 of a day: the shares with unusual trade, and the seats (branches of brokers, and institutions) that traded most of each.
 struct SeatList
 {
-    // Reads which shares were listed on a day, and how they moved on the next trading day.
+    // Reads for which shares the exchange published the largest traders (the "seats") of a day, and how these shares moved on the next one.
     SeatList (const Exchange& exchange, int64_t midnight) : day (midnight)
     {
-        const auto listed = exchange.buyers().sharesWithSeats (day);
-        const int nextDay = market::tradingDayNumber (day) + 1;
-        const auto nextDayChanges = changesOn (exchange, codesOf (listed), nextDay);
-        for (size_t i = 0; i < listed.size(); ++i)
-            shares.push_back ({ listed[i], nextDayChanges[i], sumsOf (listed[i], market::institutionSeat) });
+        const auto published = exchange.buyers().sharesWithSeats (day);
+        const auto nextDayChanges = changesOn (exchange, codesOf (published), market::tradingDayNumber (day) + 1);
+        for (size_t i = 0; i < published.size(); ++i)
+            shares.push_back ({ published[i], nextDayChanges[i], purchasesAndSales (published[i], market::institutionSeat) });
     }
     std::string note() const { return dayText (day) + "收盘后公布，共" + std::to_string (shares.size()) + "只"; }
 
@@ -64,10 +63,10 @@ struct SeatList
 SeatList newestUnusualTrade (const Exchange& exchange) { return { exchange, exchange.buyers().newestDayWithSeats (exchange.now()) }; }
 
 // A text on why the trade in a share was unusual, and who bought and sold it.
-std::string explanationOf (const ShareWithSeats& share)
+std::string textOnUnusualTrade (const ShareWithSeats& share)
 {
     const auto netText = [] (const Sums& sums) { return (sums.net() > 0 ? "净买入" : "净卖出") + moneyText (std::abs (sums.net())); };
-    const auto all = sumsOf (share), institutions = sumsOf (share, market::institutionSeat);
+    const auto all = purchasesAndSales (share), institutions = purchasesAndSales (share, market::institutionSeat);
     const auto percent = market::fixedText (percentOfTrade (all.net(), share), 1) + "%";
     return dayText (share.day) + "因" + share.reason + "上榜。十个席位合计" + netText (all) + "，占成交" + percent
          + (institutions.total() > 0 ? "；其中机构" + netText (institutions) : "，没有机构席位") + "。";
@@ -79,7 +78,7 @@ void addMostBoughtAndSold (const Exchange& exchange, const std::vector<ListedSha
     NamedMoney mostBought, mostSold;
     for (const auto& share : shares)
     {
-        const double net = sumsOf (share).net();
+        const double net = purchasesAndSales (share).net();
         if (net > mostBought.money)
             mostBought = { share.code, {}, net };
         if (net < mostSold.money)
@@ -100,12 +99,12 @@ json::Value pictureOfMostBoughtAndSold (const std::string& title, std::vector<Na
     return pictureOfMoney (title, nets);
 }
 
-// A picture of how many shares rose and fell on the newest trading day, among those that the 龙虎榜 had listed the day before.
-json::Value pictureOfSharesListedBefore (const Exchange& exchange, const SeatList& newestList)
+// A picture of how many shares rose and fell on the newest trading day, among those with unusual trade on the trading day before.
+json::Value pictureOfRisesAndFalls (const Exchange& exchange, const SeatList& newestList)
 {
-    const int numberOfNewestDay = newestTradedDay (exchange);
-    const auto newestDay = market::midnightOf (numberOfNewestDay), dayBefore = market::midnightOf (numberOfNewestDay - 1);
-    const auto listOfDayBefore = newestList.day == dayBefore ? newestList : SeatList (exchange, dayBefore);
+    const int numberOfTradingDay = newestTradedDay (exchange);
+    const auto newestDay = market::midnightOf (numberOfTradingDay), dayBefore = market::midnightOf (numberOfTradingDay - 1);
+    const auto listOfDayBefore = newestList.day == dayBefore ? newestList : SeatList (exchange, dayBefore);  // until the evening, it is the newest
     std::vector<double> changes;
     for (const auto& share : listOfDayBefore.shares)
         changes.push_back (share.nextDayChange);
@@ -116,7 +115,7 @@ json::Value pictureOfSharesListedBefore (const Exchange& exchange, const SeatLis
 struct Activity { std::set<std::string> codes; Sums sums; };
 using Activities = std::map<std::string, Activity>;      // by the seat's name; institutions hide behind a common one
 
-Activities activityBySeat (const std::vector<ListedShare>& shares)
+Activities activityByTrader (const std::vector<ListedShare>& shares)
 {
     Activities activities;
     for (const auto& share : shares)
@@ -178,7 +177,7 @@ void addMostActiveBranch (const Activities& branches, FigureTable& table)
 }
 
 // Adds a row for each seat (a broker's branch, or an institution) that bought or sold a share.
-void listSeats (const Exchange& exchange, const std::vector<ListedShare>& shares, const Activities& activities, FigureTable& table)
+void listTraders (const Exchange& exchange, const std::vector<ListedShare>& shares, const Activities& activities, FigureTable& table)
 {
     table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::part }, { "涨跌幅", Kind::percent }, { "次日涨跌", Kind::percent } };
     for (const auto& share : shares)
@@ -195,7 +194,7 @@ void listSeats (const Exchange& exchange, const std::vector<ListedShare>& shares
         }
 }
 
-// Adds how many of the shares that institutions bought rather than sold rose on the next day.
+// Institutions bought more of some shares than they sold. Adds how many of these shares rose on the next day.
 void addNextDayFact (std::vector<ListedShare> shares, FigureTable& table)
 {
     std::erase_if (shares, [] (const ListedShare& share) { return share.institutions.net() <= 0 || std::isnan (share.nextDayChange); });
@@ -210,11 +209,11 @@ void listTradesOfInstitutions (const Exchange& exchange, std::vector<ListedShare
 {
     std::ranges::stable_sort (shares, std::greater(), [] (const ListedShare& share) { return share.institutions.net(); });
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "机构买入", Kind::number }, { "机构卖出", Kind::number }, { "净买入", Kind::money },
-                      { "占成交", Kind::part }, { "次日涨跌", Kind::percent } };
+                      { "占成交", Kind::part }, { "次日涨跌", Kind::percent } };         // all sums are in yuan; Kind::money also shows the sign
     for (const auto& share : shares)
-        table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.institutions.bought, share.institutions.sold,
-                                                             share.institutions.net(), percentOfTrade (share.institutions.total(), share),
-                                                             orNull (share.nextDayChange) }, explanationOf (share)));
+        table.rows.push_back (rowOf (exchange, share.code,
+                    { share.price, share.change, share.institutions.bought, share.institutions.sold, share.institutions.net(),
+                      percentOfTrade (share.institutions.total(), share), orNull (share.nextDayChange) }, textOnUnusualTrade (share)));
 }
 
 // Fills the table with a row for each share: its trade on that day, and what its largest traders bought, less what they sold.
@@ -223,9 +222,9 @@ void listShares (const Exchange& exchange, const std::vector<ListedShare>& share
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::part }, { "席位净买入", Kind::money },
                       { "机构净买入", Kind::money }, { "次日涨跌", Kind::percent }, { "上榜原因" } };
     for (const auto& share : shares)
-        table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, sumsOf (share).net(),
+        table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, purchasesAndSales (share).net(),
                                                              netIfTraded (share.institutions), orNull (share.nextDayChange), share.reason },
-                                     explanationOf (share)));
+                                     textOnUnusualTrade (share)));
 }
 
 // Adds how many shares are listed, how many of them rose, and how much more institutions bought than they sold.
@@ -256,15 +255,15 @@ FigureTable tableOfPriceMoves (const std::vector<ShareWithSeats>& unusualDays, c
     FigureTable table;
     table.title = "近一年上榜" + std::to_string (unusualDays.size()) + "次，之后的涨跌";
     table.columns = { { "日期" }, { "当日", Kind::percent }, { "席位净买入", Kind::money }, { "次日", Kind::percent }, { "5日后", Kind::percent } };
-    for (const auto& share : unusualDays | std::views::take (rowsShown))
-        table.rows.push_back (plainRow ({ market::dateText (share.day), share.change, sumsOf (share).net(),
-                                          orNull (prices.changeOnNextDay (share.day)), orNull (prices.changeWithin5Days (share.day)) }));
+    for (const auto& unusualDay : unusualDays | std::views::take (rowsShown))
+        table.rows.push_back (plainRow ({ market::dateText (unusualDay.day), unusualDay.change, purchasesAndSales (unusualDay).net(),
+                                          orNull (prices.changeOnNextDay (unusualDay.day)), orNull (prices.changeWithin5Days (unusualDay.day)) }));
     return table;
 }
 }
 
-// Lists the shares with unusual trade on the newest day, and how much more of each its largest traders bought than they sold.
-void rankSharesWithSeats (Library& library, const std::string&, FigureTable& table)
+// Ranks the shares with unusual trade on the newest day, and tells how much more of each its largest traders bought than they sold.
+void rankUnusualTrade (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestUnusualTrade (exchange);
@@ -272,26 +271,26 @@ void rankSharesWithSeats (Library& library, const std::string&, FigureTable& tab
     addSummary (newest.shares, table);
     addMostBoughtAndSold (exchange, newest.shares, table);
     table.note = newest.note();
-    table.picture = pictureOfSharesListedBefore (exchange, newest);
+    table.picture = pictureOfRisesAndFalls (exchange, newest);
 }
 
-// Lists who traded most of each share with unusual trade on the newest day: brokers' branches and institutions.
-void rankSeats (Library& library, const std::string&, FigureTable& table)
+// If the trade in a share is unusual, the exchange publishes its largest traders: brokers' branches and institutions. Lists those of the newest day.
+void rankTraders (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestUnusualTrade (exchange);
-    const auto activities = activityBySeat (newest.shares);
-    const auto branches = withoutInstitutions (activities);
-    listSeats (exchange, newest.shares, activities, table);
-    addInstitutions (activities, table);
+    const auto traders = activityByTrader (newest.shares);
+    const auto branches = withoutInstitutions (traders);
+    listTraders (exchange, newest.shares, traders, table);
+    addInstitutions (traders, table);
     addMostActiveBranch (branches, table);
     addLargestTrades (exchange, newest.shares, table);
     table.picture = pictureOfBranches (branches);
     table.note = newest.note();
 }
 
-// Lists what institutions bought and sold of the shares with unusual trade on the newest day.
-void rankInstitutions (Library& library, const std::string&, FigureTable& table)
+// Lists what institutions bought and sold of the shares with unusual trade on the newest published day, and sums it up above the list.
+void rankByInstitutions (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestUnusualTrade (exchange);
@@ -307,13 +306,13 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
     }
     table.facts = { { "有机构买卖", std::to_string (traded.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
                     moneyFact ("机构净买入", all.net(), "买入" + moneyText (all.bought) + "，卖出" + moneyText (all.sold)) };
-    addNextDayFact (traded, table);
+    addNextDayFact (traded, table);                      // trade is published in the evening, so the newest published day may be yesterday
     table.picture = pictureOfMostBoughtAndSold ("机构净买入和净卖出最多的股票", nets);
     table.note = newest.note();
     listTradesOfInstitutions (exchange, traded, table);
 }
 
-// Two tables for a share's page: who traded it when its trade was last unusual, and how its price moved after all such days of a year.
+// Two tables for a share's page: its largest traders ("seats") when its trade was last unusual, and its price after such days.
 Background backgroundOfSeats (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -325,6 +324,6 @@ Background backgroundOfSeats (Library& library, const std::string& code)
     const auto traders = tableOfTraders (unusualDays.front());
     const auto priceMoves = tableOfPriceMoves (unusualDays, PriceHistory (exchange, code));
     const bool areTradersNew = unusualDays.front().day == newestPublishedDay;
-    return areTradersNew ? Background { traders, priceMoves } : Background { priceMoves, traders };
+    return areTradersNew ? Background { traders, priceMoves } : Background { priceMoves, traders };         // news comes first
 }
 }

@@ -54,7 +54,7 @@ std::string newKey (const Combinations& combinations)
     return std::to_string (key);
 }
 
-// Tells the user's devices that one of his combinations was added, changed or deleted. Its key is the time at which it was added.
+// Tells the user's devices that one of his combinations was added, changed or deleted. They expect a new one as an entry of the whole list.
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
 {
     const auto parentNode = "/" + userId + "/YiJianSanDiao", node = parentNode + "/" + combination.key;
@@ -62,7 +62,7 @@ void announce (const std::string& userId, const Combination& combination, NodeEv
     if (event == NodeEvent::created)
         message = nodeMessage (parentNode, json::Object { { combination.key, recordOf (combination) } }.text(), event);
     else if (event == NodeEvent::changed)
-        message = nodeMessage (node, recordOf (combination).add ("addTime", combination.key).text(), event);
+        message = nodeMessage (node, recordOf (combination).add ("addTime", combination.key).text(), event);  // the key is when it was added
     else
         message = nodeMessage (node, "", event);
     changes.pushToSubscribers ({ userId }, message);

@@ -23,7 +23,7 @@ constexpr Room rooms[] { { 0, "twkzbj", "盘中热点梳理", "陈知远", live,
 
 int64_t makeUniqueId (int64_t hourOfLesson, const Room& room) { return hourOfLesson * 10 + room.number; }
 
-// The lesson in a live room, which takes an hour. It is empty if there is no such room.
+// The lesson in a live room, made up so that it always begins equally far from now. It is empty if there is no such room.
 json::Object lessonOf (const service::Library& library, const std::string& channel)
 {
     const auto room = std::ranges::find (rooms, channel, &Room::channel);
