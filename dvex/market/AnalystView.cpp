@@ -67,7 +67,7 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
 // Whether analysts made a forecast from this yearly report, and there is a profit in the report or in the forecast.
 static bool isUsefulAfter (const Report& yearlyReport, const YearFigures& forecast)
 {
-    const int yearOfTheirReport = yearOf (forecast.year);
+    const int yearOfTheirReport = yearOf (forecast.lastDay);
     return yearOfTheirReport == yearlyReport.year && (yearlyReport.profitYearToDate > 0 || forecast.profit > 0);
 }
 

@@ -111,7 +111,7 @@ private:
     bool areYearlyResultsKnown() const { return yearlyResults.size() >= 2; }             // also those of the year before, to compare them
     bool areResultsDescribed() const { return ! facts.textOf ("income").empty(); }
     bool isAboutNewReport() const { return mustHaveNews() && areYearlyResultsKnown() && yearlyResults.back().published > today - 7 * secondsPerDay; }
-    int  lastReportedYear() const { return yearlyResults.empty() ? 0 : yearOf (yearlyResults.back().year); }
+    int  lastReportedYear() const { return yearlyResults.empty() ? 0 : yearOf (yearlyResults.back().lastDay); }
     void describeGrowth (const std::string& period, const YearFigures& newest, const YearFigures& yearBefore);
     void describeProfitGrowth (const YearFigures& newest, const YearFigures& yearBefore);
     void describeCompany();

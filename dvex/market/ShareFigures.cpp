@@ -434,7 +434,7 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
 // Makes up what analysts have written about a company's next profit since its annual report, and lists it under the year of this report.
 void ShareFigures::addForecasts (const Share& share, const YearFigures& report, std::vector<YearFigures>& list) const
 {
-    const int nextYear = yearOf (report.year) + 1, firstQuarter = 1, lastQuarter = 4;
+    const int nextYear = yearOf (report.lastDay) + 1, firstQuarter = 1, lastQuarter = 4;
     const double simulatedProfit = companies.profitOf (share, nextYear, firstQuarter, lastQuarter);
     for (const auto occasion : occasions)
     {
@@ -443,7 +443,7 @@ void ShareFigures::addForecasts (const Share& share, const YearFigures& report, 
         if (day > clock.now())
             continue;
         const double profit = std::floor (simulatedProfit * (1 + 0.04 * randomNormal (random)));
-        list.push_back ({ .year = report.year, .published = day, .profit = profit, .income = expectedIncome (report, profit) });
+        list.push_back ({ .lastDay = report.lastDay, .published = day, .profit = profit, .income = expectedIncome (report, profit) });
     }
 }
 

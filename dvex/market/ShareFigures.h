@@ -31,8 +31,8 @@ struct HoldingFigures { double shares = 0, bought = 0, percent = 0, percentOfAll
 inline constexpr std::array daysOfHoldingChanges { 1, 5, 10, 20, 30 };
 
 struct YearOnYear  { double profit = 0, before = 0; };                  // before: a year earlier
-struct YearFigures { int64_t year = 0, published = 0; double profit = 0, income = 0; };  // year: its last day
-inline int yearOfForecast (const YearFigures& forecast) { return yearOf (forecast.year) + 1; }   // it builds on the year before
+struct YearFigures { int64_t lastDay = 0, published = 0; double profit = 0, income = 0; };         // lastDay: of the year
+inline int yearOfForecast (const YearFigures& forecast) { return yearOf (forecast.lastDay) + 1; }  // it builds on the year before
 struct DayBuyers   { int64_t day = 0; int flags = 0; };                  // flags: ShareFigures::buyersByDay
 struct Valuation   { int64_t day = 0; double price = 0, value = 0, pe = 0, pb = 0; };    // day: of its last trade; value: of all shares, yuan
 
@@ -54,7 +54,7 @@ public:
     // As the report tells on its day, also before that: the company knows first.
     auto ofQuarter (const std::string& code, int year, int quarter) const { return financial (code, publishedOn (code, year, quarter)); }
     std::vector<YearFigures> yearlyResults (const std::string& code) const;
-    std::vector<YearFigures> forecasts (const std::string& code) const;                  // year: that of the results they build on
+    std::vector<YearFigures> forecasts (const std::string& code) const;                  // lastDay: of the results they build on
 
     // For what is written at some time, and reads the same ever after: reports published until then, and prices up to the close before that day.
     std::vector<Report> reports (const std::string& code, int64_t time, size_t count) const;             // newest first

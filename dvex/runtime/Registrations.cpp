@@ -66,7 +66,7 @@ void Registrations::closeAll()
         registration->close();
 }
 
-// Counts a change that somebody has made to the market by hand, and has all registrations send it at once.
+// Sends the program at once what somebody has changed in the simulated market by hand.
 void Registrations::sendChangesNow()
 {
     ++changesByHand;

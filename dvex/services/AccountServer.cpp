@@ -238,12 +238,9 @@ json::Value changePassword (Library& library, const Fields& fields)
     return json::Object();
 }
 
-// Moves a user who came by WeChat to his older account, which has his phone number.
+// Signs a user in to his older account, and removes the new one that he got when he came by WeChat.
 json::Value returnToOlderAccount (Library& library, const Account& newAccount, const Account& olderAccount, const Fields& fields)
 {
-    if (! newAccount.phone.empty())
-        throw takenPhone;                                // He has a number already, so this one is somebody else's.
-    checkCode (library, fields, "bind");
     library.accounts.change (olderAccount.userid, [&] (Account& account) { account.unionid = newAccount.unionid; });
     library.accounts.remove (newAccount.userid);
     return signIn (library, *library.accounts.byUserId (olderAccount.userid), fields);
@@ -255,9 +252,12 @@ json::Value bindPhone (Library& library, const Fields& fields)
     const auto account = accountOfToken (library, fields);
     const auto& phone = requiredPhone (fields);
     const auto owner = library.accounts.byPhone (phone);
-    if (owner && owner->userid != account.userid)
-        return returnToOlderAccount (library, account, *owner, fields);
+    const bool isTaken = owner && owner->userid != account.userid;
+    if (isTaken && ! account.phone.empty())              // The user has a number already, so this one is somebody else's.
+        throw takenPhone;
     checkCode (library, fields, "bind");
+    if (isTaken)
+        return returnToOlderAccount (library, account, *owner, fields);
     library.accounts.change (account.userid, [&] (Account& a) { a.phone = phone; });
     return userRecord (library, *library.accounts.byUserId (account.userid), fields.at ("token"));
 }

@@ -177,7 +177,7 @@ static Account sampleAccount (int level)
     return account;
 }
 
-// Gives an account a random password, which stands in a file for the user.
+// Gives an account for trying the program a random password. It is remembered as it is, too, so that the user can be told.
 void AccountStore::makeUpPassword (Account& account)
 {
     const auto password = randomText (12);

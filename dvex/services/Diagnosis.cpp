@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <span>
 
 #include "market/Averages.h"
@@ -21,7 +22,7 @@ using Bars = std::span<const v1::HisQuote>;
 constexpr size_t week = 5, twoWeeks = 10, month = 20, threeMonths = 60;           // in trading days
 
 // Two results that can't be told as a figure where profits are compared.
-constexpr double companyMadeLoss = -std::numeric_limits<double>::infinity();             // earns no points
+constexpr double companyMakesLoss = -std::numeric_limits<double>::infinity();            // earns no points
 constexpr double profitAfterLoss = std::numeric_limits<double>::infinity();              // earns all points
 
 // A share, with all figures by which the rules of the diagnosis judge it.
@@ -30,7 +31,7 @@ struct JudgedShare
     JudgedShare() = default;
     JudgedShare (const Exchange& exchange, const std::string& itsCode, int64_t lastDay)
         : code (itsCode), bars (exchange.dayBars (code, threeMonths, lastDay + market::secondsPerDay, market::Adjustment::forward)),
-          figures (exchange.financial (code)), countsInMedianOfIndustry (! exchange.showsRareEvent (code))
+          figures (exchange.financial (code)), countsInMedianOfIndustry (! exchange.showsRareEvent (code))    // made up anew at each start
     {
         hasRiskWarning = exchange.find (code)->name.find ("ST") != std::string::npos;    // The exchange puts these letters into the name.
         constexpr int tradingDaysOfYear = 250, reportedYears = 5;
@@ -46,7 +47,7 @@ struct JudgedShare
 
     bool   isTradedForMonth() const { return bars.size() >= month; }
     bool   isProfitable() const { return priceToProfit > 0; }
-    double lossOrUnknown() const { return priceToProfit < 0 ? companyMadeLoss : dvex::unknown; }
+    double lossOrUnknown() const { return priceToProfit < 0 ? companyMakesLoss : dvex::unknown; }
 
     double close() const { return bars.back().close; }
     double marketValue() const { return close() * figures->totalShares; }
@@ -151,16 +152,15 @@ double heavyFalls (const JudgedShare& share)
 // Profit in percent of the book value: price to book value, divided by price to profit.
 double returnOnEquity (const JudgedShare& share) { return share.priceToBook > 0 ? 100 * share.priceToBook / share.priceToProfit : dvex::unknown; }
 
-// By how many percent the profit has grown within a year, or that the company makes a loss now or made one then.
+// By how many percent the profit of a company has grown within a year. Special values stand for a loss now, and for a loss a year ago.
 double profitGrowth (const JudgedShare& share)
 {
     if (share.figures == nullptr)
         return dvex::unknown;
-    const bool hasProfit = share.figures->supplement()->netProfit > 0;
-    if (! hasProfit)
-        return companyMadeLoss;
-    const bool canCompareProfits = ! std::isnan (share.figures->profitGrowth);
-    return canCompareProfits ? share.figures->profitGrowth : profitAfterLoss;
+    const double profit = share.figures->supplement()->netProfit, growth = share.figures->profitGrowth;
+    if (! (profit > 0))
+        return companyMakesLoss;
+    return std::isnan (growth) ? profitAfterLoss : growth;               // after a loss, there is no growth in percent
 }
 
 double incomeGrowth (const JudgedShare& share) { return share.figures != nullptr ? share.figures->incomeGrowth : dvex::unknown; }
@@ -169,14 +169,14 @@ double yearsWithProfit (const JudgedShare& share) { return share.figures != null
 // Price to profit, in percent of the industry's median.
 double priceToProfitInIndustry (const JudgedShare& s) { return s.isProfitable() ? 100 * s.priceToProfit / s.medianPriceToProfit : s.lossOrUnknown(); }
 
-// On how many days of the past year the share was cheaper than now, compared with its profit: in percent.
+// On how many percent of the past year's days the ratio of price to profit was lower than now. Days with a loss don't count.
 double percentOfCheaperDays (const JudgedShare& share)
 {
     if (! share.isProfitable())
         return share.lossOrUnknown();
-    const auto daysWithProfit = std::ranges::count_if (share.priceToProfitOfYear, [] (double ratio) { return ratio > 0; });
-    const auto cheaperDays = std::ranges::count_if (share.priceToProfitOfYear, [&] (double past) { return past > 0 && past < share.priceToProfit; });
-    return 100.0 * static_cast<double> (cheaperDays) / static_cast<double> (daysWithProfit);
+    auto ratiosWithProfit = share.priceToProfitOfYear | std::views::filter ([] (double ratio) { return ratio > 0; });
+    const auto cheaperDays = std::ranges::count_if (ratiosWithProfit, [&] (double ratio) { return ratio < share.priceToProfit; });
+    return 100.0 * static_cast<double> (cheaperDays) / static_cast<double> (std::ranges::distance (ratiosWithProfit));
 }
 
 // Price to book value, in percent of the industry's median.
@@ -292,7 +292,7 @@ std::string titleOf (const Rule& rule, const JudgedShare& share)
 
 int pointsFor (double figure, const Rule& rule)
 {
-    if (figure == companyMadeLoss)
+    if (figure == companyMakesLoss)
         return 0;
     const auto reaches = [&] (double limit) { return rule.wantsLowFigure() ? figure <= limit : figure >= limit; };
     if (reaches (rule.allPointsFrom))
@@ -304,7 +304,7 @@ std::string resultText (double figure, Unit unit)
 {
     if (std::isnan (figure))
         return "--";
-    if (figure == companyMadeLoss)
+    if (figure == companyMakesLoss)
         return "亏损";
     if (figure == profitAfterLoss)
         return "扭亏";

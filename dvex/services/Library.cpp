@@ -26,7 +26,7 @@ static std::shared_ptr<Library> replaceRunning (std::shared_ptr<Library> library
 }
 
 // Keeps the library in memory if one of its own threads has ended it, as this thread still needs it.
-static void keepIfInUse (const std::shared_ptr<Library>& library)
+static void keepIfOnOwnThread (const std::shared_ptr<Library>& library)
 {
     if (Executor::isOwnThread())
         new std::shared_ptr<Library> (library);
@@ -65,10 +65,10 @@ void Library::start (const std::string& settingsText)
     log ("Started");
 }
 
-// Ends all services of the library, and saves what they remember.
+// Ends the library: first all that brings it new work, then its threads. At last, it saves what it remembers.
 void Library::finish()
 {
-    const auto library = replaceRunning (nullptr);
+    const auto library = replaceRunning (nullptr);       // from now on, new requests find no library
     if (! library)
         return;
     library->control.reset();
@@ -79,7 +79,7 @@ void Library::finish()
     library->executor.stop();
     library->remembered.save();
     log ("Ended");
-    keepIfInUse (library);
+    keepIfOnOwnThread (library);                         // such a thread still needs it
 }
 
 Library::Library (Settings chosen)
@@ -161,10 +161,10 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
     if (! library)
         return;
     library->calls.record ("WaitForConnected", { service::masked (useridOrToken), std::to_string (timeoutSeconds), std::to_string (retries),
-                                                 backupNetwork ? "backup" : "main" });
+                                                 backupNetwork ? "backup" : "main" });       // both reach the same simulated market
     const std::chrono::seconds timeForAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
     const auto deadline = service::Clock::now() + timeForAllAttempts;
-    const int numberOfCall = ++library->latestCallNumber;
+    const int numberOfCall = ++library->latestCallNumber;                // keeps a delayed call from replacing the user of a later one
     if (! callback)
         callback = [] (bool) {};
     library->executor.postAfter (library->simulatedDelay(), [=, &running = *library]

@@ -73,7 +73,7 @@ json::Value makeRotation (const market::Exchange& exchange, const std::string& k
 json::Value makeTiles (const market::Exchange& exchange);                        // all industries for a heat map
 json::Value makeDaySummary (Library& library, int64_t day);                      // of 每日特刊, and of films about a day
 json::Value makeTurnover (const market::Exchange& exchange, int64_t day);
-json::Value makeCalendar (Library& library, int64_t month);
+json::Value makeCalendar (Library& library, int64_t timeInMonth);
 FigureTable makeDay (Library& library, int64_t day);                             // what happened then, or will
 
 // Which articles: those of a list by its name, on these securities only, and none from before `since`. Without a word on securities: on all.

@@ -219,7 +219,7 @@ static double profitGrowth (double last, double forecast) { return last > 0 && f
 // The forecasts that build on this annual report, and so have its year. `forecasts` has the oldest first, the result the newest.
 static std::vector<market::YearFigures> forecastsFrom (const market::YearFigures& report, std::vector<market::YearFigures> forecasts)
 {
-    std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.year != report.year; });
+    std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.lastDay != report.lastDay; });
     std::ranges::reverse (forecasts);
     return forecasts;
 }

@@ -73,7 +73,7 @@ void Search::addKeys (const Entry& entry)
     for (const auto& key : entry.keys)
         if (! key.empty())
             keysOfSecurities.push_back ({ .text = key, .entry = &entry, .isEndOfName = false });
-    const std::string_view name = entry.keys.front();
+    const std::string_view name = entry.keys.front();    // the first key of a security is always its name
     for (size_t i = 1; i < name.size(); ++i)
         if (canSearchBeginAt (name, i))
             keysOfSecurities.push_back ({ .text = name.substr (i), .entry = &entry, .isEndOfName = true });
@@ -125,7 +125,7 @@ std::vector<Search::Found> Search::findSecurities (const std::string& text, int 
     return found;
 }
 
-// How well a key fits the typed text with which it begins.
+// How well a key fits the typed text with which it begins. The end of a name, such as 茅台 in 贵州茅台, is the weakest match.
 Search::Match Search::matchOf (const Key& key, const std::string& typedText)
 {
     if (key.isEndOfName)

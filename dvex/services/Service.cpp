@@ -109,21 +109,21 @@ static std::optional<std::string> findAnswer (const Outcome& testOutcome, const 
     return answer;
 }
 
-// Answers a request of the program later, on another thread. Tests can choose the outcome.
+// Answers a request of the program later, on another thread. `testOutcome` is what a test of the program wants to happen instead, if there is one.
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
-    const auto running = Library::running();
-    if (! running)
+    const auto library = Library::running();
+    if (! library)
         return;
-    auto sendAnswer = [request, callback = std::move (callback), compute = std::move (compute), &library = *running] (const Outcome& testOutcome)
+    auto sendAnswer = [request, callback = std::move (callback), compute = std::move (compute), &running = *library] (const Outcome& testOutcome)
     {
-        const auto answer = findAnswer (testOutcome, request, compute, library);
+        const auto answer = findAnswer (testOutcome, request, compute, running);
         if (callback && answer)
             callback (*answer, Status::data);
         else if (callback)
             callback ("", Status::failed);
     };
-    running->request (request, arguments, std::move (sendAnswer), server);
+    library->request (request, arguments, std::move (sendAnswer), server);
 }
 
 // Answers a request of the program with what `compute` returns, later and on a thread of the library.

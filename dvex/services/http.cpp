@@ -166,6 +166,6 @@ void dvex::QZdata_get (const std::string& base, unsigned port, const std::string
     const bool isPathValid = path.starts_with ('/');
     if (isPathValid && service::isSimulatedHost (base))
         service::answer (name, arguments, std::move (callback), simulate, service::Library::Server::account);
-    else
+    else                                                 // a real host, or an invalid path, with which the request fails
         service::forwardToHost (name, arguments, { .url = runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
 }

@@ -31,24 +31,22 @@ static json::Value functionRecord (const FunctionRight& function, const Account&
     return json::Object { { "code", function.code }, { "name", function.name }, { "right", rightOf (user, function) }, { "accounts", usernames } };
 }
 
-// What the user may use, and what a page shows of his account. Who isn't signed in has the rights of a visitor, and no phone, adviser or devices.
+// Tells a page what the user may use, which accounts for trying the program may use it, too, and what to show of the user's own account.
 json::Value makeAccount (Library& library, const std::string& token)
 {
     Account visitor;
     visitor.level = visitorLevel;
     const auto account = library.accounts.byToken (token);
-    const auto sampleAccounts = library.accounts.samples();
+    const auto accountsForTrying = library.accounts.samples();
     json::Array functions;
     for (const auto& function : functionRights)
-        functions.add (functionRecord (function, account ? *account : visitor, sampleAccounts));
+        functions.add (functionRecord (function, account ? *account : visitor, accountsForTrying));
 
-    json::Object answer { { "functions", functions }, { "samples", sampleAccounts.size() } };
+    json::Object answer { { "functions", functions }, { "samples", accountsForTrying.size() } };
     if (! account)
         return answer;
-    answer.add ("phone", hiddenNumber (account->phone));
-    answer.add ("adviser", account->adviser);
-    answer.add ("until", serviceEnd (library, *account));
-    answer.add ("signIns", signInsOf (*account));
+    answer.add ("phone", hiddenNumber (account->phone)).add ("adviser", account->adviser);
+    answer.add ("until", serviceEnd (library, *account)).add ("signIns", signInsOf (*account));
     return answer;
 }
 

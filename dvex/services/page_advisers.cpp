@@ -141,19 +141,19 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
     return leads;
 }
 
-// How far the shares of some papers were ahead of the index on average, day by day after each paper, for as long as enough papers are that old.
+// How far the shares of research papers were ahead of the index on average: at first, a day later, and so on, while there are enough papers.
 json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 {
     const auto enoughPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);
     json::Array averages, counts;
-    for (size_t days = 0;; ++days)
+    auto leads = leadsAfter (papers, 0);
+    for (size_t days = 1; std::ssize (leads) >= enoughPapers; ++days)
     {
-        const auto leads = leadsAfter (papers, days);
-        if (std::ssize (leads) < enoughPapers)
-            return { { "leads", averages }, { "counts", counts } };
         averages.add (std::accumulate (leads.begin(), leads.end(), 0.0) / static_cast<double> (leads.size()));
         counts.add (leads.size());
+        leads = leadsAfter (papers, days);
     }
+    return { { "leads", averages }, { "counts", counts } };
 }
 
 // The industries that most of the papers are about.
@@ -236,7 +236,7 @@ void rankPicks (Library& library, const std::string&, FigureTable& table)
     table.note = "每篇研报自发布后首个收盘价计至今，前复权，下跌的同样计入。过往表现不预示未来。";
 }
 
-// The research papers of the latest 20 trading days, whether each is the first on its company for a year, and how its share did since.
+// Lists the research papers of the latest 20 trading days, and how the share that each is about has changed since.
 json::Value makePapers (Library& library)
 {
     constexpr int days = 20;
@@ -245,7 +245,7 @@ json::Value makePapers (Library& library)
     {
         auto card = articleCard (paper.article);
         card.add ("thesis", titleWithoutName (paper.article)).add ("industry", paper.industry != nullptr ? paper.industry->name : "其他");
-        card.add ("isFirst", library.articles.isFirstPaper (paper.article)).add ("change", paper.resultOrNone (paper.change));
+        card.add ("isFirst", library.articles.isFirstPaper (paper.article)).add ("change", valueIf (paper.hasResult(), paper.change));
         list.add (card);
     }
     return json::Object { { "since", market::dateText (firstOfLatestDays (library.exchange, days)) }, { "papers", list } };

@@ -47,13 +47,13 @@ std::string suspensionText (const Exchange& exchange, const CompanyEvent& event)
 std::string profitText (const v1::Financial& report)
 {
     const bool isLoss = report.supplement()->netProfit < 0;
-    const bool hasSignChanged = std::isnan (report.profitGrowth);
-    if (hasSignChanged)
+    if (std::isnan (report.profitGrowth))                // a loss became a profit, or a profit became a loss
         return isLoss ? "由盈转亏" : "扭亏为盈";
-    const bool hasFallen = report.profitGrowth < 0;
-    const auto* lossChange = hasFallen ? "亏损同比扩大" : "亏损同比收窄";
-    const auto* profitChange = hasFallen ? "净利润同比下降" : "净利润同比增长";
-    return (isLoss ? lossChange : profitChange) + market::percentText (report.profitGrowth);
+    const bool isWorse = report.profitGrowth < 0;
+    const auto change = market::percentText (std::abs (report.profitGrowth));
+    if (isLoss)
+        return (isWorse ? "亏损同比扩大" : "亏损同比收窄") + change;
+    return (isWorse ? "净利润同比下降" : "净利润同比增长") + change;
 }
 
 // "2026年报，净利润同比增长12.00%": a company's latest report with the change of its profit. Older reports, and those to come, are only named.
@@ -132,24 +132,24 @@ std::map<int64_t, NamesByEvent> eventsByDay (const Exchange& exchange, int64_t f
 
 struct MarketDay { json::Value change, amount, industries; };
 
-// How the whole market moved on each day of the month before `end`.
+// How the whole market moved on each day of the month before `end`, and which industries moved most.
 std::map<int64_t, MarketDay> marketByDay (const Exchange& exchange, int64_t end)
 {
-    auto industries = industryMoves (exchange, end);
+    auto industryMovesByDay = industryMoves (exchange, end);
     std::map<int64_t, MarketDay> days;
-    for (const auto& bar : exchange.dayBars ("SH000001", mostTradingDaysOfMonth, end))
-        days[bar.time] = { changeOf (bar), bar.amount, bestAndWorst (industries[bar.time]) };
+    for (const auto& day : exchange.dayBars ("SH000001", mostTradingDaysOfMonth, end))       // the index of the whole market
+        days[day.time] = { .change = changeOf (day), .amount = day.amount, .industries = bestAndWorst (industryMovesByDay[day.time]) };
     return days;
 }
 }
 
-// The days of a month, with the events of companies and the moves of the market.
-json::Value makeCalendar (Library& library, int64_t month)
+// Lists the days of a month, with the events of companies and the moves of the market. `timeInMonth` is any time in the month, or 0 for this month.
+json::Value makeCalendar (Library& library, int64_t timeInMonth)
 {
     const auto& exchange = library.exchange;
     const auto today = market::beijingMidnight (exchange.now());
-    const int monthNumber = market::monthNumber (month != 0 ? month : today);
-    const auto firstDay = market::firstDayOfMonth (monthNumber), nextMonth = market::firstDayOfMonth (monthNumber + 1);
+    const int month = market::monthNumber (timeInMonth != 0 ? timeInMonth : today);
+    const auto firstDay = market::firstDayOfMonth (month), nextMonth = market::firstDayOfMonth (month + 1);
     auto events = eventsByDay (exchange, firstDay, nextMonth - market::secondsPerDay);
     auto marketDays = marketByDay (exchange, nextMonth);
 
@@ -157,7 +157,7 @@ json::Value makeCalendar (Library& library, int64_t month)
     for (auto day = firstDay; day < nextMonth; day += market::secondsPerDay)
     {
         const auto announcements = day <= today ? library.articles.countOfDay (market::Subject::announcement, day) : 0;
-        const auto& [change, amount, industries] = marketDays[day];
+        const auto& [change, amount, industries] = marketDays[day];         // empty on days without trade
         days.add (json::Object { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today },
                                  { "events", eventsOfDay (events[day]) }, { "announcements", announcements },
                                  { "change", change }, { "amount", amount }, { "industries", industries } });

@@ -60,7 +60,7 @@ static json::Array barsOfChart (const market::Exchange& exchange, const v1::ObjI
     return bars;
 }
 
-// What a page shows beside a ranking about the security that the user chose there.
+// Tells a page about the security that the user has chosen in a ranking. The background is what only this ranking knows of it.
 json::Value makeGlance (Library& library, const std::string& code, const std::string& ranking)
 {
     const auto& exchange = library.exchange;

@@ -67,23 +67,23 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     if (info == nullptr)
         return json::Object();
     const int dayNumber = market::tradingDayNumber (day), today = market::tradingDayNumber (exchange.now());
-    const int daysSinceFirstBar = barsUntilDay + (today - dayNumber);
-    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysSinceFirstBar), exchange.now(), market::Adjustment::forward);
+    const int daysToRead = barsUntilDay + (today - dayNumber);           // the exchange always reads bars and figures up to now
+    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysToRead), exchange.now(), market::Adjustment::forward);
     std::erase_if (bars, [=] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > dayNumber + daysAfter; });
-    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysSinceFirstBar));
+    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysToRead));
 }
 
 // What a company earned in each year, and what it is expected to earn in the next one.
 static json::Array yearsOf (const market::ShareFigures& figures, const std::string& code)
 {
     json::Array years;
-    for (const auto& entry : figures.yearlyResults (code))
-        years.add (json::Object { { "year", yearOf (entry.year) }, { "income", entry.income }, { "profit", entry.profit }, { "expected", false } });
+    for (const auto& past : figures.yearlyResults (code))
+        years.add (json::Object { { "year", yearOf (past.lastDay) }, { "income", past.income }, { "profit", past.profit }, { "expected", false } });
     const auto forecasts = figures.forecasts (code);
     if (forecasts.empty())
         return years;
-    const auto& next = forecasts.back();
-    return years.add (json::Object { { "year", yearOfForecast (next) }, { "income", next.income }, { "profit", next.profit }, { "expected", true } });
+    const auto& last = forecasts.back();
+    return years.add (json::Object { { "year", yearOfForecast (last) }, { "income", last.income }, { "profit", last.profit }, { "expected", true } });
 }
 
 // Whether a company has all figures that the lessons on indicators show: northbound holdings, margin trading, forecasts and a profit.

@@ -53,14 +53,14 @@ std::string sideText (Bars bars, const std::string& nameOfLastDay)
 }
 
 // Tells how the price moved in 5 and 20 days, and whether it stands above its average.
-std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& today)
+std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& nameOfToday)
 {
     if (bars.size() <= daysPerMonth)
         return "上市仅" + std::to_string (bars.size()) + "个交易日，走势尚未形成。";
-    const bool isTradedToday = quote.last > 0;
-    const double change5Days = isTradedToday ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);
-    const double change20Days = changeSince (bars, daysPerMonth);
-    return "5日" + moveText (change5Days) + "，20日" + moveText (change20Days) + "。" + sideText (bars, isTradedToday ? today : "");
+    const auto change20Days = moveText (changeSince (bars, daysPerMonth));
+    if (quote.last > 0)                                  // it was traded today
+        return "5日" + moveText (100 * quote.change5Days) + "，20日" + change20Days + "。" + sideText (bars, nameOfToday);
+    return "5日" + moveText (changeSince (bars, daysPerWeek)) + "，20日" + change20Days + "。" + sideText (bars, "");
 }
 
 struct Level { const char* name; double price; };
@@ -172,9 +172,9 @@ json::Value industryToday (const Exchange& exchange, const v1::stBlock& industry
 json::Array conceptsToday (const Exchange& exchange, const std::string& code)
 {
     std::vector<v1::Dyna> quotes;
-    for (const auto* block : exchange.sectorsOf (code))
-        if (block->kind == market::blockKinds::theme)
-            quotes.push_back (exchange.snapshot (block->code).quote);
+    for (const auto* sector : exchange.sectorsOf (code))
+        if (sector->kind == market::blockKinds::theme)   // a concept, not an industry
+            quotes.push_back (exchange.snapshot (sector->code).quote);
     std::ranges::stable_sort (quotes, std::greater(), &v1::Dyna::changePercent);
     return json::Array (quotes | std::views::transform ([] (const v1::Dyna& quote) { return stockCard (quote); }));
 }

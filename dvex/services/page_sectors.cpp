@@ -59,7 +59,7 @@ json::Array topShares (const Sector& sector)
 // How much a sector changed on the latest day and in five days, in percent.
 std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sector)
 {
-    if (! hasTradeBegun (exchange))
+    if (! hasTradeBegun (exchange))                      // the exchange has no changes of today yet, but `sector` has those of the day before
         return { sector.change(), sector.change5Days() };
     const std::array code { sector.block->code };
     const double changeInPercent = exchange.fieldValues (code, market::fieldIds::change).front();
@@ -86,13 +86,13 @@ TradeFigures tradeFiguresOf (const Exchange& exchange, const Sector& sector)
 // The row of a sector in the table that compares all sectors. Its cells stand in the order of the table's columns.
 FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 {
-    constexpr size_t dayBefore = 1;
-    const auto netPurchasesOf = [] (const v1::HisQuote& day) { return market::mainForceNetOf (day); };
-    const json::Array netPurchases (sector.bars | std::views::drop (dayBefore) | std::views::transform (netPurchasesOf));
-    const json::Array closesWithDayBefore (sector.bars | std::views::transform (&v1::HisQuote::close));
+    const json::Array closes (sector.bars | std::views::transform (&v1::HisQuote::close));
+    json::Array netPurchases;
+    for (const auto& day : sector.bars | std::views::drop (1))           // the first day is there only for its close, with which the curve begins
+        netPurchases.add (market::mainForceNetOf (day));
     const auto trade = tradeFiguresOf (exchange, sector);
     return { .code = sector.block->code, .name = sector.block->name, .link = {},
-             .cells = { trade.change, trade.change5Days, closesWithDayBefore, trade.changeSinceLowest, trade.lowestDay, breadthOf (sector),
+             .cells = { trade.change, trade.change5Days, closes, trade.changeSinceLowest, trade.lowestDay, breadthOf (sector),
                         netPurchases, trade.netPurchases, trade.netPurchases5Days, trade.turnover, topShares (sector) } };
 }
 
@@ -140,9 +140,10 @@ int countDaysInTopFive (const Sector& sector, const SectorsByDay& strongestByDay
     return days;
 }
 
+// Tells for how long one of the strongest sectors has risen.
 std::string riseText (const Sector& sector, const Rise& rise)
 {
-    if (rise.days == 0)
+    if (rise.days == 0)                                  // it fell less than most others
         return "当日下跌" + percentText (sector.change()) + "，跌幅较小";
     if (rise.days == 1)
         return "上涨第一日，涨" + percentText (rise.percent);
@@ -212,7 +213,7 @@ static void addHotspots (FigureTable& table, const SharesOfDay& shares, v1::eBlo
 {
     auto sectors = readSectors (shares, type);
     std::erase_if (sectors, [] (const Sector& sector) { return sector.bars.empty(); });
-    const auto strongestByDay = rankByDay (sectors);
+    const auto strongestByDay = rankByDay (sectors);     // tells how often each sector was among the strongest
     std::ranges::stable_sort (sectors, std::greater(), &Sector::change);
     for (const auto& sector : sectors | std::views::take (count))
         table.rows.push_back (hotspotRow (sector, strongestByDay, nameOfType));

@@ -34,6 +34,7 @@ struct Days
     int64_t first = 0, last = 0, lastClosed = 0;
     bool isEmpty() const { return first > last; }
     void makeEmpty() { last = first - 1; }
+    int64_t shownEnd() const { return isEmpty() ? first : last; }
     bool operator== (const Days&) const = default;
 };
 
@@ -103,15 +104,15 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
     return picks;
 }
 
-// Which purchases belong to a pool. The pools of executives, of brokers and of large investors have names of their own for two conditions.
+// Finds the condition that a purchase must meet to belong to the pool with this name.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
     constexpr auto first = &market::Purchase::meetsFirstSearchCondition, second = &market::Purchase::meetsSecondSearchCondition;
     constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
     static const std::map<std::string, PurchaseCondition> conditions { { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
-        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },           // executives
-        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },           // brokers
-        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };         // large investors
+        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },           // executives: on days in a row, or several on one day
+        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },           // brokers: successful for some days, or for longer
+        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };         // large investors: bought fast, or most of all
     const auto found = conditions.find (pool);
     return found != conditions.end() ? found->second : noPurchase;
 }
@@ -256,17 +257,17 @@ double sortedFigure (const PastPick& pick, qzxg::PastResultOrder order)
 
 double rounded (double percent) { return std::round (100 * percent) / 100; }
 
-// A share that was picked, and how far it rose and moved within 3, 10 and 20 trading days.
+// A share that was picked, with its gain and its amplitude in the 3, 10 and 20 trading days afterwards.
 json::Value pickRecord (const PastPick& pick)
 {
-    const auto& [gain, amplitude, change] = pick.outcome;
+    const auto &gain = pick.outcome.gain, &amplitude = pick.outcome.amplitude;
     return json::Object { { "marketCode", pick.code }, { "currentDates", market::timeText (pick.day + market::clock_times::close) },
                           { "zhangfu", rounded (gain[in20Days]) }, { "zhenfu", rounded (amplitude[in20Days]) },
                           { "zhangfu10", rounded (gain[in10Days]) }, { "zhenfu10", rounded (amplitude[in10Days]) },
                           { "zhangfu3", rounded (gain[in3Days]) }, { "zhenfu3", rounded (amplitude[in3Days]) } };
 }
 
-// One page of a list of past picks, sorted as the user wants it.
+// Sorts past picks as the user wants it, and writes the page that he wants to see.
 std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const PageRequest& request)
 {
     struct SortedPick { double figure; const PastPick* pick; };
@@ -282,7 +283,7 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
     for (const auto& [figure, pick] : sortedPicks | std::views::drop (picksBefore) | std::views::take (pageSize))
         list.add (pickRecord (*pick));
     return dataAnswer (json::Object { { "total", picks.size() }, { "pageNum", request.page }, { "startTime", market::timeText (days.first) },
-                                      { "endTime", market::timeText (days.isEmpty() ? days.first : days.last) }, { "list", list } });
+                                      { "endTime", market::timeText (days.shownEnd()) }, { "list", list } });
 }
 
 using CacheKey = std::string;                            // tells the lists of one request apart
@@ -314,10 +315,10 @@ FindPicks searchForPurchases (Buyer buyer, const std::string& poolName)
     return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer, library, days, condition); });
 }
 
-// Makes a search for the past picks of a strategy pool. The user's choice within the pool is a name, or a list of signals.
+// Makes a search for the past picks of a pool. In a pool of one kind of buyer, the user chooses a smaller pool; in others, he chooses signals.
 FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
 {
-    if (pool == StrategyPool::contested)
+    if (pool == StrategyPool::contested)                 // the shares that any kind of buyer wanted
         return withoutRepeats (picksOfAllBuyers);
     if (pool == StrategyPool::executives)
         return searchForPurchases (Buyer::executives, choice);
@@ -330,29 +331,29 @@ FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
     return [=] (auto& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };
 }
 
-// Picks the shares that meet all conditions of the example for choosing shares by conditions, on the last day only.
+// Picks the shares that meet all conditions of a strategy on the last day.
 Picks picksByConditions (const Library& library, const Days& days)
 {
-    const auto steps = screenShares (library.exchange, days.last);
+    const auto sharesLeftByEachCondition = screenShares (library.exchange, days.last);
     Picks picks;
-    for (const auto& code : steps.back().codes)
+    for (const auto& code : sharesLeftByEachCondition.back().codes)
         picks.push_back ({ code, days.last });
     return picks;
 }
 
-// Makes a search for the past picks of a strategy. A text that names no strategy is a list of signals.
+// Makes a search for the past picks of a strategy, or for shares that gave some signals.
 FindPicks searchFor (const std::string& strategyOrSignals)
 {
     static const std::map<std::string, FindPicks> strategies {
         { "融资策略", withoutRepeats (marginPicks) }, { "北向优选", withoutRepeats (northboundPicks) }, { "条件选股", picksByConditions },
         { "研报", searchOfPool (StrategyPool::research) }, { "白马", searchOfPool (StrategyPool::whiteHorse) },
         { "预期", searchOfPool (StrategyPool::forecast) }, { "基础", searchOfPool (StrategyPool::basic) },
-        { "综合", searchOfPool (StrategyPool::combined) }, { "放量上攻,趋势共振", searchOfPool (StrategyPool::choice) } };
+        { "综合", searchOfPool (StrategyPool::combined) }, { "放量上攻,趋势共振", searchOfPool (StrategyPool::choice) } };    // named after its signals
     const auto strategy = strategies.find (strategyOrSignals);
     if (strategy != strategies.end())
         return strategy->second;
     const auto signals = runtime::split (strategyOrSignals, ",");
-    return searchForSignals (signals, signals.size() > 1 ? withinFiveDays : withinOneDay);
+    return searchForSignals (signals, signals.size() > 1 ? withinFiveDays : withinOneDay);   // several signals rarely come on the same day
 }
 
 constexpr int followedDays = 20;                         // trading days after a pick
@@ -429,8 +430,8 @@ static double changeIn20Days (const PastPick& pick) { return pick.outcome.change
 json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
 {
     const auto month = latestMonthWithResults (library);
-    const auto nameOfList = "track record of " + strategyOrSignals;
-    const auto picks = pastPicksOf (library, nameOfList, month, searchFor (strategyOrSignals));
+    const CacheKey cacheKey = "track record of " + strategyOrSignals;
+    const auto picks = pastPicksOf (library, cacheKey, month, searchFor (strategyOrSignals));
     const auto comparison = compareWithIndex (library.exchange, *picks, month.lastClosed);
     auto worstFirst = *picks;
     std::ranges::stable_sort (worstFirst, {}, changeIn20Days);
@@ -461,12 +462,12 @@ void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encode
     answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), cacheKey);
 }
 
-// The past picks of the list that brings together what executives, brokers and large investors bought.
+// Answers with the past picks among all shares that executives, brokers or large investors bought.
 void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, PastResultOrder order, bool descending,
                                      JsonCallback callback, int page, int pageSize)
 {
-    const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_get20Intersection", request, std::move (callback), searchOfPool (StrategyPool::contested));
+    answerPastPicks ("qzxg::QZdata_get20Intersection", { start, end, order, descending, page, pageSize }, std::move (callback),
+                     withoutRepeats (picksOfAllBuyers));
 }
 
 // The past picks of one of the program's combinations of signals.

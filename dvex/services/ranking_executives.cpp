@@ -73,6 +73,7 @@ std::string reasonOf (const Exchange& exchange, const ExecutiveTrade& trade)
          + market::smallPartText (percentOfCompany) + "。";
 }
 
+// Fills a table with trades of executives. Numbers of shares are written like money, and a sentence explains each trade.
 void listTrades (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, FigureTable& table)
 {
     table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "增减股数", Kind::money }, { "均价", Kind::price }, { "金额", Kind::money },
@@ -80,9 +81,8 @@ void listTrades (const Exchange& exchange, const std::vector<ExecutiveTrade>& tr
     for (const auto& trade : trades | std::views::take (maxTableRows))
     {
         const double change = PriceHistory (exchange, trade.code, daysRead).changeSince (trade.day);
-        const std::vector<json::Value> cells { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price, moneyOf (trade),
-                                               orNull (change) };
-        table.rows.push_back (rowOf (exchange, trade.code, cells, reasonOf (exchange, trade)));
+        table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price,
+                                                             moneyOf (trade), orNull (change) }, reasonOf (exchange, trade)));
     }
 }
 

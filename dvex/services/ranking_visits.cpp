@@ -12,9 +12,6 @@ namespace
 {
 struct Visit { std::string code; int64_t day; int institutions; const char* way; };
 
-// Draws a number below a limit from random bits. Each draw begins at another bit.
-uint64_t drawBelow (uint64_t limit, uint64_t bits, int firstBit) { return (bits >> firstBit) % limit; }
-
 // Makes up whether institutions visited a company on this day. The result is always the same for a company and a day.
 std::optional<Visit> visitOn (const Library& library, const std::string& code, uint64_t hashOfCode, int64_t day)
 {
@@ -22,17 +19,18 @@ std::optional<Visit> visitOn (const Library& library, const std::string& code, u
     constexpr uint64_t daysPerVisit = 150, fewestInstitutions = 3, mostInstitutions = 62;
     const auto seedOfVisits = library.settings.market.seed + 0xd7;
     const auto random = market::randomBits (hashOfCode, seedOfVisits, static_cast<uint64_t> (day));
-    const bool isVisited = drawBelow (daysPerVisit, random, 0) == 0;
+    const auto otherBits = random >> 16, furtherBits = random >> 24;
+    const bool isVisited = random % daysPerVisit == 0;
     if (! isVisited)
         return std::nullopt;
-    const auto institutions = fewestInstitutions + drawBelow (mostInstitutions - fewestInstitutions + 1, random, 16);
-    return Visit { code, day, static_cast<int> (institutions), ways[drawBelow (ways.size(), random, 24)] };
+    const auto institutions = fewestInstitutions + otherBits % (mostInstitutions - fewestInstitutions + 1);
+    return Visit { code, day, static_cast<int> (institutions), ways[furtherBits % ways.size()] };
 }
 
 // The visits to these companies on the latest trading days, the newest first. A day's visits are published after the close.
 std::vector<Visit> latestVisits (const Library& library, const std::vector<std::string>& codes, int days)
 {
-    std::vector<uint64_t> hashes;
+    std::vector<uint64_t> hashes;                        // computed only once for each company, to save time
     for (const auto& code : codes)
         hashes.push_back (market::hashText (code));
     std::vector<Visit> visits;
@@ -40,8 +38,9 @@ std::vector<Visit> latestVisits (const Library& library, const std::vector<std::
     for (int day = lastDay; day >= firstDay; --day)
         for (size_t i = 0; i < codes.size(); ++i)
         {
-            const auto visit = visitOn (library, codes[i], hashes[i], market::midnightOf (day));
-            if (visit && library.exchange.wasListed (codes[i], visit->day))
+            const auto midnight = market::midnightOf (day);
+            const auto visit = visitOn (library, codes[i], hashes[i], midnight);
+            if (visit && library.exchange.wasListed (codes[i], midnight))
                 visits.push_back (*visit);
         }
     return visits;
@@ -89,6 +88,7 @@ void listVisits (const market::Exchange& exchange, const std::vector<Visit>& vis
                                                        orNull (PriceHistory (exchange, code, days).changeSince (day)) }));
 }
 
+// Fills a table with the companies that most institutions visited in the last `days` trading days.
 void listCompanies (const market::Exchange& exchange, const std::vector<VisitedCompany>& companies, int days, FigureTable& table)
 {
     table.note += noteIfTooMany (companies.size(), "机构数最多");

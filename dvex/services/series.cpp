@@ -71,7 +71,7 @@ void dvex::QZdata_getForecastData (const std::string& code, JsonCallback callbac
     {
         const auto write = [] (const market::YearFigures& entry)
         {
-            return json::Object { { "sj", market::dateText (entry.year) }, { "jlr", entry.profit }, { "zysr", entry.income },
+            return json::Object { { "sj", market::dateText (entry.lastDay) }, { "jlr", entry.profit }, { "zysr", entry.income },
                                   { "dt", market::dateText (entry.published) } };
         };
         const auto& figures = library.exchange.figures();

@@ -8,7 +8,7 @@ namespace
 {
 service::Feed messages { "xxzx" };
 
-// The id of the newest article that a notice of this type can open: an announcement for 公告, or else one on what the market talks about.
+// The id of the newest article that a notice of this type can open: an announcement for 公告, or else an article on sectors.
 std::string newestArticleFor (const service::Library& library, const std::string& noticeType)
 {
     const auto subject = noticeType == "公告" ? market::Subject::announcement : market::Subject::sectors;

@@ -14,8 +14,8 @@ json::Value picture (const std::string& file, const std::string& page)
     return json::Object { { "image", pictures + file }, { "link", pages + page } };
 }
 
-// An answer that shows the same pictures to each user level.
-std::string showToAllLevels (const std::vector<json::Value>& shownPictures)
+// An answer that shows the same pictures to all users, whatever their level of membership.
+std::string showToAllUsers (const std::vector<json::Value>& shownPictures)
 {
     json::Object answer;
     for (const auto* level : levelNames)
@@ -41,8 +41,8 @@ void marketing::QZdata_getLunBoTu (const std::string& channel, JsonCallback call
 {
     service::answer ("yxhd::QZdata_getLunBoTu", service::ForLog { channel }, std::move (callback), [] (service::Library&)
     {
-        return showToAllLevels ({ picture ("carousel/signals.png", "function?code=10141"), picture ("carousel/funds.png", "function?code=10147"),
-                                  picture ("carousel/lessons.png", "live_lesson") });
+        return showToAllUsers ({ picture ("carousel/signals.png", "function?code=10141"), picture ("carousel/funds.png", "function?code=10147"),
+                                 picture ("carousel/lessons.png", "live_lesson") });
     });
 }
 
@@ -50,7 +50,7 @@ void marketing::QZdata_getLunBoTu (const std::string& channel, JsonCallback call
 void marketing::QZdata_getTuiChu (const std::string& channel, JsonCallback callback)
 {
     service::answer ("yxhd::QZdata_getTuiChu", service::ForLog { channel }, std::move (callback),
-                     [] (service::Library&) { return showToAllLevels ({ picture ("exit/goodbye.png", "dailySpecial") }); });
+                     [] (service::Library&) { return showToAllUsers ({ picture ("exit/goodbye.png", "dailySpecial") }); });
 }
 
 // Where the permission page sends a user who wants to buy one of the paid levels: 3, 4 and 5.

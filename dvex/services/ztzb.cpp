@@ -57,14 +57,14 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Answers with all limit-ups of today. The program gets later ones without asking again.
+    // Answers with all limit-ups of today. From then on, new ones are pushed to the program.
     void answer (const char* request, JsonCallback callback)
     {
         service::answer (request, {}, std::move (callback), [this] (service::Library& library)
         {
             const auto today = library.limitUps.today();
             beginPushesAfter (today);
-            return service::numbered (findAll (*today)).text();
+            return service::numbered (recordsOfAll (*today)).text();
         });
     }
 
@@ -77,19 +77,19 @@ public:
 
 private:
     // Compared with an empty day, all limit-ups are new.
-    std::vector<json::Value> findAll (const Day& day) const { return findNew (Day(), day); }
+    std::vector<json::Value> recordsOfAll (const Day& day) const { return findNew (Day(), day); }
 
     // Pushes the limit-ups that are new since the last check. The first check only notes those that are there.
     void pushNew (service::Library& library)
     {
         const auto present = library.limitUps.today();
         const auto former = replaceCheckedDay (present);
-        const bool isFirstCheck = former == nullptr;
-        if (isFirstCheck || former == present)
+        const bool isFirstCheck = former == nullptr, isUnchanged = former == present;
+        if (isFirstCheck || isUnchanged)
             return;
         const auto records = findNew (*former, *present);
         if (! records.empty())
-            feed.pushToSubscribers ({}, service::nodeMessage (path, service::numbered (records).text()));
+            feed.pushToAllSubscribers (service::nodeMessage (path, service::numbered (records).text()));
     }
 
     // Has the first push leave out what the program knows. Only a first answer counts: after others, the next push would lack what was new in them.

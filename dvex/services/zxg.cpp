@@ -156,9 +156,9 @@ void cloudWatchLists::rename (const std::string& userId, const std::string& enco
 // Replaces the codes in a watch list of the user. If he has no list of this name, he gets one.
 void cloudWatchLists::replace (const std::string& userId, const std::string& list, const std::vector<std::string>& codes, JsonCallback callback)
 {
-    changeWatchLists ("zxg::replace", { userId, list, runtime::joined (codes, ",") }, std::move (callback), [codes] (auto& lists, auto& name)
+    changeWatchLists ("zxg::replace", { userId, list, runtime::joined (codes, ",") }, std::move (callback), [codes] (auto& ownLists, auto& listName)
     {
-        findOrAdd (lists, name).codes = codes;
+        findOrAdd (ownLists, listName).codes = codes;
         return successAnswer();
     });
 }

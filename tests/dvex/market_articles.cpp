@@ -318,11 +318,11 @@ TEST_F (MarketArticles, TellWhichCompaniesTurned)
         int64_t former = 0;
         for (const auto& forecast : exchange.figures().forecasts (company.code))
         {
-            const auto firstQuarter = exchange.figures().publishedOn (company.code, yearOf (forecast.year) + 1, 1);
+            const auto firstQuarter = exchange.figures().publishedOn (company.code, yearOf (forecast.lastDay) + 1, 1);
             EXPECT_GT (forecast.published, firstQuarter) << company.name;
-            EXPECT_LT (forecast.published, forecast.year == former ? newest : firstQuarter + 45 * secondsPerDay) << company.name;
-            former = forecast.year;
-            if (yearOf (forecast.year) == years[1].year)
+            EXPECT_LT (forecast.published, forecast.lastDay == former ? newest : firstQuarter + 45 * secondsPerDay) << company.name;
+            former = forecast.lastDay;
+            if (yearOf (forecast.lastDay) == years[1].year)
             {
                 EXPECT_NEAR (forecast.profit / years[0].profit, 1, 0.2) << company.name;
                 EXPECT_NEAR (forecast.income / years[1].income, 1, 0.5) << company.name;
