@@ -77,7 +77,7 @@ static void keepPagePainted (GtkWidget* window)
     g_signal_emit_by_name (window, "focus-in-event", &keyboardArrived, &unusedResult);
 }
 
-// Shows the window outside the screen until the main program takes it. No window manager may frame it: taken out of a frame, it might stay hidden.
+// Shows the window outside the screen until the main program embeds it in its own. It gets no frame, or it might stay hidden after that.
 static void showOutsideScreen (GtkWidget* window)
 {
     gdk_window_set_override_redirect (gtk_widget_get_window (window), TRUE);
@@ -452,7 +452,7 @@ bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
     return true;
 }
 
-// Answers yes if a page asks whether to leave it. False: WebKit shows the dialog, and the page ends if this keeps the next one from loading.
+// Answers yes if a page asks whether to leave it. False: WebKit shows the dialog. A page whose dialog keeps the next page from loading is ended.
 bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
     const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
@@ -473,7 +473,7 @@ void Browser::endPageIfItBlocksNext()
         perform (navigation.endPageThatBlocksNext());
 }
 
-// One of the main program's own pages has called a function of the object qzClient. Most calls go on to the main program.
+// One of the main program's own pages has called a function of the object qzClient. Calls that the main program carries out go on to it.
 bool Browser::pageCalled (WebKitUserMessage* message)
 {
     if (std::strcmp (webkit_user_message_get_name (message), callMessage) != 0)
@@ -481,17 +481,16 @@ bool Browser::pageCalled (WebKitUserMessage* message)
     const char *name, *arguments;
     g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &name, &arguments);
     const std::string function = name;
-    const auto* knownFunction = findPageFunction (name);
     if (function == "reload")
         webkit_web_view_reload (webView);
     else if (function == "closeCurrentPage")
-        mainProgram.tell ("juceBack");
-    else if (knownFunction != nullptr && knownFunction->answer == Answer::isSent)
+        mainProgram.tell ("juceBack");                   // It goes back to what it showed before.
+    else if (isForMainProgram (name))
         mainProgram.tell ("messageId=" + function + "@;" + arguments);
     return true;
 }
 
-// Loads a page again that has crashed. During a full-screen video a new browser starts instead, as WebKit could never fill the screen again.
+// Loads a crashed page again. If a video filled the screen, WebKit couldn't do that again: this process ends, and the main program restarts it.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (fullScreenVideo.isOpen())

@@ -33,18 +33,18 @@ constexpr const char* exitFullScreen =
     "    }"
     "    document.webkitExitFullscreen(); }";
 
-// Lets the user watch the videos of web pages on the full screen.
+// Lets videos of web pages fill the screen. They stay in front after a double click, and don't hang if the user drags the slider to the end.
 FullScreenVideo::FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program)
     : webView (view), pageWindow (windowOfPage), mainProgram (program)
 {
     connect<&FullScreenVideo::open> (webView, "enter-fullscreen", this);
-    bringForwardAfterClicks (GTK_WIDGET (webView));
-    bringForwardAfterClicks (pageWindow);
+    keepVideoInFrontAfterClicks (GTK_WIDGET (webView));
+    keepVideoInFrontAfterClicks (pageWindow);
     runInEachPage (webView, doubleClickScript, scriptWorld);
     runInEachPage (webView, jumpToEndScript, scriptWorld);
 }
 
-// Moves the page into a new window, where a video fills the screen. Without accelerated painting, WebKit would leave the video black.
+// Moves the page into a new window, where a video fills the screen.
 void FullScreenVideo::open()
 {
     if (isOpen())
@@ -55,15 +55,16 @@ void FullScreenVideo::open()
     connect<&FullScreenVideo::keyPressed> (videoWindow, "key-press-event", this);
     connect<&FullScreenVideo::windowAppeared> (videoWindow, "map-event", this);
     connect<&FullScreenVideo::keyboardLost> (videoWindow, "focus-out-event", this);
-    bringForwardAfterClicks (videoWindow);
+    keepVideoInFrontAfterClicks (videoWindow);
     setSizeOfScreen();
 
+    // Without accelerated painting, WebKit would leave the video black.
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (webView), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
     movePageTo (videoWindow);
-    gtk_widget_show (videoWindow);
-    openingTime = g_get_monotonic_time();
     hasWindowAppeared = false;
-    mainProgram.tell ("qzFilm=1");
+    gtk_widget_show (videoWindow);
+    openingTime = g_get_monotonic_time();                // Clicks soon after it may belong to the double click that opened the video.
+    mainProgram.tell ("qzFilm=1");                       // A video fills the screen.
 }
 
 // Gives the video's window the size and place of the screen on which the page is. WebKit does the same, but takes seconds on a busy machine.
@@ -121,7 +122,7 @@ void FullScreenVideo::windowStateChanged (GdkEventWindowState* event)
         leaveFullScreen();
 }
 
-// Moves the page back. The main program only hears of it when the video's window is gone, or that might keep the keyboard from it.
+// Moves the page back. The video's window might keep the keyboard, so the main program hears of the end only when this window is gone.
 void FullScreenVideo::close()
 {
     if (! isOpen())
@@ -133,7 +134,8 @@ void FullScreenVideo::close()
     endAcceleratedPaintingSoon();
 }
 
-// Ends accelerated painting once the page, in its new size, has run an empty script. WebKit crashes if the size changes during that end.
+// Ends accelerated painting, but only after the page has taken its new size: WebKit would crash if both happened at once.
+// The page runs the empty script as soon as it has taken the size.
 void FullScreenVideo::endAcceleratedPaintingSoon()
 {
     const auto* emptyScript = "0";
@@ -159,7 +161,7 @@ void FullScreenVideo::movePageTo (GtkWidget* newWindow)
 }
 
 // Has a video on the full screen come forward after each click into this widget, such as the second one of a double click.
-void FullScreenVideo::bringForwardAfterClicks (GtkWidget* widget)
+void FullScreenVideo::keepVideoInFrontAfterClicks (GtkWidget* widget)
 {
     gtk_widget_add_events (widget, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK);
     connect<&FullScreenVideo::mouseReleased> (widget, "button-release-event", this);
@@ -202,12 +204,12 @@ static bool hasBegunInMainProgram (const GdkEventButton& secondPress)
 // Whether this press is the second one of a double click that began in another window.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
-    constexpr GtkWidget* windowOfMainProgram = nullptr;
+    constexpr GtkWidget* windowOfMainProgram = nullptr;  // This process has no widget for it.
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
-    if (! isSoonAfter (lastPressTime, press.time))
-        windowOfFirstPress = presentWindow;
     if (hasBegunInMainProgram (press))
         windowOfFirstPress = windowOfMainProgram;
+    else if (! isSoonAfter (lastPressTime, press.time))  // This is a first press itself.
+        windowOfFirstPress = presentWindow;
     lastPressTime = press.time;
     return windowOfFirstPress != presentWindow;
 }

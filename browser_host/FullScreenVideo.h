@@ -30,7 +30,7 @@ private:
     // The user wants to close the video's window. True: GTK doesn't destroy the window, which still holds the page.
     bool closeRequested (GdkEvent*) { leaveFullScreen(); return true; }
     void mouseReleased (GdkEventButton* release) { if (isOpen()) gtk_window_present_with_time (GTK_WINDOW (videoWindow), release->time); }
-    void bringForwardAfterClicks (GtkWidget* widget);
+    void keepVideoInFrontAfterClicks (GtkWidget* widget);
     void endAcceleratedPaintingSoon(), endAcceleratedPainting(), movePageTo (GtkWidget* newWindow);
 
     WebKitWebView* const webView;

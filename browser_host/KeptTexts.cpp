@@ -60,7 +60,7 @@ static long readNumber (std::istream& file)
     return std::stol (word);
 }
 
-// Reads a text from the file. Only newer files have codes such as "%20".
+// Reads a text from the file. Only newer files have codes such as "%20", and a single "%" for an empty text.
 static std::string readText (std::istream& file, bool hasPercentCodes)
 {
     std::string word;
@@ -136,9 +136,9 @@ bool keepText (const std::string& file, const std::string& user, const std::stri
     if (isLocked)
     {
         KeptTexts texts;
-        const bool keepsFormerFile = ! read (file, texts);       // a damaged one, under another name
+        const bool isOldFileDamaged = ! read (file, texts);      // Then it is kept under another name.
         texts[user][key] = text;
-        isKept = safe_file::replace (file, toFileContent (texts), onlyForOwner, keepsFormerFile);
+        isKept = safe_file::replace (file, toFileContent (texts), onlyForOwner, isOldFileDamaged);
     }
     close (lock);
     return isKept;

@@ -37,12 +37,13 @@ constexpr PageFunction pageFunctions[] =
     { "updateBuried" }, { "sensorBuried" },
 };
 
-inline const PageFunction* findPageFunction (const char* name)
+// Whether the main program carries out this function. The process that runs the page answers all others itself.
+inline bool isForMainProgram (const char* name)
 {
     for (const auto& function : pageFunctions)
         if (std::strcmp (function.name, name) == 0)
-            return &function;
-    return nullptr;
+            return function.answer == Answer::isSent;
+    return false;
 }
 
 // Names of the messages between this process and the one that runs the page.

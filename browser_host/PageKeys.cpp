@@ -11,12 +11,11 @@ PageKeys::PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& p
     connect<&PageKeys::mouseReleased> (webView, "button-release-event", this);
 }
 
-// Offers a key to the page, and then to the program. False: neither has used it, and it is left for an open dialog.
+// Offers a key to the page, and then to the program. False: neither has used it, and a dialog is open, which gets it then.
 bool PageKeys::keyPressed (GdkEventKey* key)
 {
-    if (mayPageGet (*key) && offerToPage (*key))
-        return true;
-    return useOutsidePage (*key) || ! isDialogOpen();
+    const bool isUsed = (mayPageGet (*key) && offerToPage (*key)) || useOutsidePage (*key);
+    return isUsed || ! isDialogOpen();
 }
 
 // Escape always leads back from a page that hangs or isn't the main program's own. Such a page doesn't get the key.
@@ -73,7 +72,7 @@ bool PageKeys::useOutsidePage (const GdkEventKey& key)
 }
 
 // Asks the page whether the user can type where he has clicked, and tells the main program.
-// The page gets a message, because a script would use up the click, which then couldn't open a video on the full screen.
+// WebKit lets a page open a full-screen video only after a click, and a script would use up this permission. So the page gets a message instead.
 void PageKeys::reportWhetherUserCanType()
 {
     const auto pageAnswered = [] (GObject* view, GAsyncResult* result, gpointer self)
@@ -88,11 +87,11 @@ void PageKeys::reportWhetherUserCanType()
     webkit_web_view_send_message_to_page (webView, webkit_user_message_new (typingMessage, nullptr), nullptr, pageAnswered, this);
 }
 
-// Presses and releases a key in the page, which marks a link after Tab. If WebKit misses the key, it is pressed once more.
+// Presses and releases a key in the page. If WebKit misses the key, it is pressed once more.
 void PageKeys::pressKey (unsigned keyValue, unsigned modifiers)
 {
     if (keyValue == GDK_KEY_Tab)
-        letPageMarkLink();
+        pretendFocus (true);                             // Pages mark the link to which Tab leads only while they have the focus.
     if (! sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers))
         sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
     sendKeyToPage (GDK_KEY_RELEASE, keyValue, modifiers);

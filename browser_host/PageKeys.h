@@ -17,8 +17,7 @@ public:
     std::function<bool()> isForeignPageOnShow;           // one that isn't the main program's
 
     void pressKey (unsigned keyValue, unsigned modifiers);
-    void letPageMarkLink() { pretendFocus (true); }      // to which Tab leads; pages mark it only while they have the focus
-    void unmarkLink() { pretendFocus (false); }
+    void unmarkLink() { pretendFocus (false); }          // to which Tab has led
 
 private:
     bool keyPressed (GdkEventKey* key);

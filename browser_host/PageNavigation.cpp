@@ -52,10 +52,10 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
 {
     if (state == State::browserStarts)
         return nothingToDo;
-    if (! isUserLeaving())
-        wantedPage = { getPresentAddress (webKitAddress) };
+    if (! isUserWaitingForNextPage())
+        wantedPage = { getPresentAddress (webKitAddress) };      // If an error page is on show, this is the page that failed.
     restoresScrollPosition = true;
-    if (! canReload())
+    if (! canReload())                                   // The page on show isn't complete, or not the main program's.
         return loadWantedPage();
     state = State::waitsForWantedPage;
     return { { BrowserAction::reload } };
@@ -79,14 +79,14 @@ BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const s
     return goBackTo (*place, history);
 }
 
-// Goes back to the page at this place in the history, and then scrolls to where the user was in it.
+// Goes back to the page at this place in the history, where the page on show has place 0. Then scrolls to where the user was in it.
 BrowserActions PageNavigation::goBackTo (size_t place, const std::vector<std::string>& history)
 {
     wantedPage = { .address = history[place], .isFormerPage = true };
     addressBeforeGoingBack = history.front();
     state = State::waitsForWantedPage;
     restoresScrollPosition = true;
-    auto actions = keepForeignPageFromRedirecting();
+    auto actions = endPageIfForeign();                   // It could lead elsewhere before the former page loads.
     actions.push_back ({ .kind = BrowserAction::goBack, .number = static_cast<int> (place) });
     return actions;
 }
@@ -103,7 +103,7 @@ bool PageNavigation::hasLeftOpenedPage (const std::string& presentAddress) const
     return isLinkLoading() || withoutHeading (presentAddress) != withoutHeading (openedAddress);
 }
 
-// Finds the place of the latest page in the history to which the user can go back. Nothing: there is none, or he hasn't left the opened page.
+// Finds the page to go back to in the history, which begins with the latest page. Nothing: there is none, or the user hasn't left the opened page.
 std::optional<size_t> PageNavigation::findPageToGoBackTo (const std::string& presentAddress, const std::vector<std::string>& history) const
 {
     if (! hasLeftOpenedPage (presentAddress))
@@ -136,7 +136,7 @@ std::string PageNavigation::getPresentAddress (const std::string& webKitAddress)
 }
 
 // Has the browser end the page on show if it is foreign. Such a page could lead elsewhere before the next one loads.
-BrowserActions PageNavigation::keepForeignPageFromRedirecting() { return kindOnShow == PageKind::foreign ? endPage() : nothingToDo; }
+BrowserActions PageNavigation::endPageIfForeign() { return kindOnShow == PageKind::foreign ? endPage() : nothingToDo; }
 
 // Has the browser end the page on show, which leaves the window blank.
 BrowserActions PageNavigation::endPage()
@@ -146,7 +146,7 @@ BrowserActions PageNavigation::endPage()
 }
 
 // Has the browser load the wanted page in place of the page on show.
-BrowserActions PageNavigation::loadWantedPage() { return join (keepForeignPageFromRedirecting(), requestWantedPage()); }
+BrowserActions PageNavigation::loadWantedPage() { return join (endPageIfForeign(), requestWantedPage()); }
 BrowserActions PageNavigation::endPageAndLoadWanted() { return join (endPage(), requestWantedPage()); }
 
 // Has the browser load the wanted page, or go to it in the history if it is a former page. A wrong address leads to an error page.
@@ -227,9 +227,9 @@ BrowserActions PageNavigation::wantedPageBegan()
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
     if (! hasWantedPageBegun())
-        return earlierPageAppeared();
+        return earlierPageAppeared();                    // The wanted page is still to come.
     kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
-    if (isStartOrErrorPage())
+    if (isLoadingStartOrErrorPage())
         return nothingToDo;
     if (kindOnShow == PageKind::blank)
         return blankPageAppeared();
@@ -253,7 +253,7 @@ BrowserActions PageNavigation::blankPageAppeared()
     return nothingToDo;
 }
 
-// Loads the wanted page again if it was interrupted while another page is on show. After a second interruption, that page stays.
+// Loads the wanted page again if it was interrupted while another page is on show. After a second interruption, the page on show stays.
 BrowserActions PageNavigation::loadInterrupted()
 {
     if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
@@ -263,7 +263,7 @@ BrowserActions PageNavigation::loadInterrupted()
     if (! isSecondInterruption)
         return loadWantedPage();
     state = State::complete;
-    return { tell ("OnLoadEnd") };
+    return { tell ("OnLoadEnd") };                       // The main program needn't wait any longer.
 }
 
 // Does what comes next when the browser has stopped loading, with or without success.
@@ -272,9 +272,9 @@ BrowserActions PageNavigation::loadEnded (const std::string& address)
     if (state == State::browserStarts)
         return loadFirstPage();
     if (hasGoneBackWithinPage())
-        return stayOnSamePage();
+        return stayOnSamePage();                         // Only the heading is another one.
     if (state == State::wantedPageLoads)
-        return wantedPageDidNotAppear();
+        return wantedPageDidNotAppear();                 // If it had appeared, the state would be partlyShown.
     if (state == State::linkLoads || state == State::partlyShown)
         return finishPage (address);
     return nothingToDo;
@@ -316,27 +316,27 @@ BrowserActions PageNavigation::finishPage (const std::string& address)
     return actions;
 }
 
-// Shows an error instead of a page that can't be loaded, unless the user has left it or the wanted page is worth another attempt.
-BrowserActions PageNavigation::loadFailed (const std::string& address)
+// Shows an error if a page can't be loaded, unless the user has left it. If it isn't the wanted page, the wanted one is tried again first.
+BrowserActions PageNavigation::loadFailed (const std::string& failedAddress)
 {
-    if (isStartOrErrorPage() || hasUserLeft (address))
+    if (isLoadingStartOrErrorPage() || hasUserLeft (failedAddress))
         return nothingToDo;
-    if (shouldRetryWantedPageAfter (address))
+    if (shouldRetryWantedPageAfter (failedAddress))
         return loadWantedPage();
-    return showErrorPage (address);
+    return showErrorPage (failedAddress);
 }
 
 // Ends the page on show if the user is leaving it for another one, and loads that one.
 BrowserActions PageNavigation::endPageThatBlocksNext()
 {
     const bool isPageOnShow = kindOnShow != PageKind::blank;
-    return isPageOnShow && isUserLeaving() ? endPageAndLoadWanted() : nothingToDo;
+    return isPageOnShow && isUserWaitingForNextPage() ? endPageAndLoadWanted() : nothingToDo;
 }
 
-// Loads a page again that has crashed. After a second crash within a minute, the user gets an error page.
+// Loads a crashed page again, or the next page if the user is waiting for one. After a second crash within a minute, he gets an error page.
 BrowserActions PageNavigation::pageCrashed (const std::string& webKitAddress, int64_t seconds)
 {
-    if (! isUserLeaving())
+    if (! isUserWaitingForNextPage())
         wantedPage = { getPresentAddress (webKitAddress) };
     kindOnShow = PageKind::blank;
     if (wantedPage.address.empty() || wantedPage.address == blankPage)

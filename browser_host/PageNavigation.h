@@ -50,7 +50,7 @@ public:
     BrowserActions pageAppeared (const std::string& address);
     BrowserActions loadInterrupted();
     BrowserActions loadEnded (const std::string& address);
-    BrowserActions loadFailed (const std::string& address);
+    BrowserActions loadFailed (const std::string& failedAddress);
     BrowserActions endPageThatBlocksNext();
     BrowserActions pageCrashed (const std::string& webKitAddress, int64_t seconds);     // seconds: of any clock
     BrowserActions pageScrolled (const std::string& address, int pixels);
@@ -71,10 +71,10 @@ private:
     };
     enum class PageKind { blank, trusted, foreign, unknown };    // trusted: the main program's; unknown: no server has answered yet
 
-    bool isUserLeaving() const { return state == State::waitsForWantedPage || state == State::wantedPageLoads; }
+    bool isUserWaitingForNextPage() const { return state == State::waitsForWantedPage || state == State::wantedPageLoads; }
     bool hasUserLeft (const std::string& address) const { return state == State::waitsForWantedPage && address != wantedPage.address; }
     bool hasWantedPageBegun() const { return state != State::waitsForWantedPage; }
-    bool isStartOrErrorPage() const { return state == State::browserStarts || state == State::failed; }
+    bool isLoadingStartOrErrorPage() const { return state == State::browserStarts || state == State::failed; }
     bool isGoingBack() const { return state == State::waitsForWantedPage && wantedPage.isFormerPage; }
     bool hasGoneBackWithinPage() const { return isGoingBack(); }         // when loading has ended without having begun
     bool isLinkLoading() const { return state == State::linkLoads && kindOnShow == PageKind::trusted; }
@@ -89,7 +89,7 @@ private:
     bool leadsBackTo (const std::string& address, const std::string& presentAddress) const;
     bool mayReturnTo (const std::string& address) const, isWantedPage (const std::string& address) const;
     std::string getPresentAddress (const std::string& webKitAddress) const;
-    BrowserActions keepForeignPageFromRedirecting(), endPage(), requestWantedPage(), loadWantedPage(), endPageAndLoadWanted();
+    BrowserActions endPageIfForeign(), endPage(), requestWantedPage(), loadWantedPage(), endPageAndLoadWanted();
     bool hasLeftOpenedPage (const std::string& presentAddress) const, shouldRetryWantedPageAfter (const std::string& address);
     BrowserActions showErrorPage (const std::string& address), finishPage (const std::string& address);
     BrowserActions wantedPageBegan(), linkBegan(), earlierPageAppeared(), blankPageAppeared();

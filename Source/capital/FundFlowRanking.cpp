@@ -105,7 +105,7 @@ void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce
 {
     searchResult = codes;
     requestMissingInflows();
-    sortNewRowsAsIn (blockId);
+    prepareToSortMembersOf (blockId);
     setResultStocks (searchResult);
 }
 
@@ -121,7 +121,7 @@ void CFundFlowView::amountsArrived()
 
 void CFundFlowView::showNewRanking() { resetToTop(); listAgain(); scrollSidewaysToAmounts(); }
 
-// Lists the same shares or sectors again, because their order has changed.
+// Lists the same shares or sectors again, because their order has changed. If the list is still empty, it is filled for the first time.
 void CFundFlowView::listAgain()
 {
     if (isSearching())

@@ -14,7 +14,7 @@ constexpr auto orderOfUpperList = "block_sort_id", orderOfLowerList = "stock_sor
 
 bool isAboutMarginTrading (const std::string& message) { return parsePush (message).path.contains ("LrclStockPool"); }
 
-// The request for the figures of all members of a block. If the block is a sector, the request also names the list of sectors that it is in.
+// The request for the figures of all members of a block. For a sector, blockId is the list of sectors that it is in, and memberBlock the sector.
 stMarginTradingType makeRequest (const juce::String& block)
 {
     const auto listOfSectors = sectorListOfBlock (block);
@@ -28,7 +28,7 @@ stMarginTradingType makeRequest (const juce::String& block)
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
     : tellOwner (std::move (onChanged)), question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
 
-// Asks the exchange for the margin trading figures of all members of a block.
+// Asks the exchange for the margin trading figures of all members of blockId, or of memberBlock if the request names this sector, too.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
     latestRequest = wanted;
@@ -37,7 +37,7 @@ void CMarginTradingData::request (const stMarginTradingType& wanted)
         return question.cancel();
     question.ask ([wanted] (JsonCallback callback)
     {
-        const auto sortedBy = MarginSortFieldNames[0].name.toStdString();
+        const auto sortedBy = MarginSortFieldNames[0].name.toStdString();        // Any will do: the order of the answer isn't used.
         constexpr bool descending = true;
         dvex::getMarginTradingRanking (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(), sortedBy, descending, std::move (callback));
     });
@@ -107,12 +107,12 @@ void CMarginTradingViewBase::clearFigures() { data.clear(); updateVisibleRows();
 
 void CMarginTradingViewBase::figuresArrived() { loading.stopLoading(); showRanking(); updateVisibleRows(); }
 
-// Empties the list and asks for the figures of a block. An animation shows while they are awaited.
+// Empties the list and asks for the figures of the members of a block. An animation shows while they are awaited.
 void CMarginTradingViewBase::showWhenFiguresArrive (const stMarginTradingType& wanted)
 {
     data.request (wanted);
-    sortNewRowsAsIn (wanted.getRankedBlock());
-    emptyUntilFiguresArrive (wanted.getRankedBlock());
+    prepareToSortMembersOf (wanted.getBlockToRank());
+    emptyUntilFiguresArrive (wanted.getBlockToRank());
     if (data.getQuestion().isWaiting())
         loading.startLoading();
     else
@@ -126,10 +126,10 @@ void CMarginTradingViewBase::showMembersOf (const juce::String& block)
     showWhenFiguresArrive (makeRequest (block));
 }
 
-// Ranks only these members of the block.
+// Ranks only these members of the block, as soon as the figures of the block are there.
 void CMarginTradingViewBase::showFound (const std::vector<std::string>& codes, const juce::String& blockId)
 {
-    searchResult = codes;
+    searchResult = codes;                                // showRanking() lists only these.
     if (! data.hasFiguresOf ({ .blockId = blockId }))
         return showWhenFiguresArrive ({ .blockId = blockId });
     resetToTop();
@@ -207,12 +207,12 @@ void CMarginFinancingComponent::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
     const auto state = getFormerState();
-    const auto formerBlock = blockIdOfListKey (state["tab_id"].toString());
+    const auto formerBlock = blockIdOfListKey (state["tab_id"].toString());      // Each tab shows a block.
     const auto block = formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock();
     restoreOrder (block, state);
-    restoreListStates (state);
-    selectTab (block);
-    showBlock (block);
+    restoreListStates (state);                           // also selected rows, scroll positions and widths of columns
+    selectTab (block);                                   // only marks the tab
+    showBlock (block);                                   // fills the lists
 }
 
 // Sorts the lists by the columns that the user had chosen. On a tab without sectors, the shares are the upper list, and there is no lower one.

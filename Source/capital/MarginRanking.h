@@ -15,7 +15,7 @@ struct stMarginTradingType                               // what is ranked
 {
     juce::String blockId {};                             // a list of shares or sectors
     juce::String memberBlock {};                         // a sector in that list: its shares are ranked in place of the list. Or empty
-    const juce::String& getRankedBlock() const { return memberBlock.isNotEmpty() ? memberBlock : blockId; }
+    const juce::String& getBlockToRank() const { return memberBlock.isNotEmpty() ? memberBlock : blockId; }
     bool operator== (const stMarginTradingType&) const = default;
 };
 

@@ -74,7 +74,7 @@ void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSte
     const bool areMillionsEnough = (amounts.max - amounts.min) / wantedSteps <= million;
     const double step = areMillionsEnough ? million : roundUpToMillions ((amounts.max - bottom) / wantedSteps);
     const double top = bottom + wantedSteps * step;
-    const bool needsAnotherStep = amounts.max > top;
+    const bool needsAnotherStep = amounts.max > top;     // possible with steps of one million, as the bottom is below amounts.min
     numSteps = needsAnotherStep ? wantedSteps + 1 : wantedSteps;
     range = { .max = bottom + numSteps * step, .min = bottom };
 }
@@ -107,14 +107,14 @@ public:
     NorthView (const NorthChart& itsChart) : MinuteIndicatorBaseView (itsChart.timeAxis, itsChart.valueAxis), chart (itsChart) {}
 
 private:
-    // Draws a line through the amounts of all minutes that the time axis shows.
+    // Draws a curve through the amounts of all minutes of the day.
     void drawContent (juce::Graphics& g) override
     {
-        ScreenPoints line;
+        ScreenPoints curve;
         for (const auto& [time, point] : chart.data.getPoints())
-            line.push_back (timeAxis.pointInPane (time, valueAxis.yInsideFrame (getAmount (point, chart.line))));
+            curve.push_back (timeAxis.pointInPane (time, valueAxis.yInsideFrame (getAmount (point, chart.line))));
         const juce::Colour red (0xfff86969), blue (0xff58acff);
-        drawCurve (g, line, chart.data.channel.isShanghai ? red : blue);
+        drawCurve (g, curve, chart.data.channel.isShanghai ? red : blue);
     }
 
     const NorthChart& chart;

@@ -81,13 +81,13 @@ void NorthAmountUpdates::answerArrived (const juce::var& answer)
 }
 
 //======================================================================================================================
-// The amounts of a channel, minute by minute, for one day.
+// What foreign investors buy on a day, minute by minute, through one of two channels, which lead to the exchanges of Shanghai and Shenzhen.
 NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     : channel (itsChannel), question ([this] (const juce::var& answer) { dayArrived (answer); })
 {
-    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { startDay (dvex::marketTime()); });
+    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { startDayIfNew (dvex::marketTime()); });
     auto& feed = getFeedOfMinutes (channel);
-    pushes = feed.subscribe ([this] (const std::string& json, bool) { minuteArrived (contentOf (json)); });
+    pushes = feed.subscribe ([this] (const std::string& json, bool /*isShanghai*/) { minuteArrived (contentOf (json)); });
     resumptions = feed.resumed.subscribe ([this] { ask(); });
     ask();
 }
@@ -136,7 +136,7 @@ bool NorthChartData::addPoint (const juce::var& object)
     const bool isComplete = time > 0 && object.hasProperty ("net_buy") && object.hasProperty ("net_in");
     if (! isComplete || getBeijingDate (time) < dateOnShow)
         return false;
-    startDay (time);
+    startDayIfNew (time);
     points[getStartOfMinute (time)] = { readDouble (object, "net_buy"), readDouble (object, "net_in") };
     return true;
 }
@@ -153,7 +153,7 @@ bool NorthChartData::lacksMinutes() const
 }
 
 // The chart shows one day. As soon as anything of a new day comes, the minutes of the day before go.
-void NorthChartData::startDay (int64_t time)
+void NorthChartData::startDayIfNew (int64_t time)
 {
     const int date = getBeijingDate (time);
     if (date <= dateOnShow)

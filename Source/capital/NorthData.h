@@ -39,7 +39,7 @@ public:
     explicit NorthChartData (const NorthChannel& channel);
 
     const std::map<int64_t, NorthPoint>& getPoints() const { return points; }    // by minute, of one day
-    void startDay (int64_t time);                        // forgets the day before
+    void startDayIfNew (int64_t time);                   // forgets the day before
     void reload();
 
     const NorthChannel channel;

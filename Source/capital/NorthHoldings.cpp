@@ -44,7 +44,7 @@ bool CNWardFund_TableView::fillCell (const std::string& code, const std::string&
 void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    constexpr bool ascending = false;
+    constexpr bool ascending = false;                    // The answer comes in the order of purchases, which doesn't matter here.
     holdingsQuestion.ask ([] (JsonCallback onAnswer) { dvex::getNorthboundRanking ("net_buy_vol", ascending, std::move (onAnswer)); });
     updateTimeQuestion.ask (northboundFunds::getUpdate);
 }

@@ -277,26 +277,24 @@ void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) cons
     drawText (g, "日期 : "_s + toText (toDay (getQuoteOfToday().time)), area, juce::Justification::centredLeft, false);
 }
 
-// A bar in three parts says how many of the channel's shares rise, stay and fall. The names of the parts stand in a row above it.
+// A bar in three parts says how many shares rise, stay and fall. The names of the parts stand in a row above it.
 void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) const
 {
     g.setColour (getSkinColour (skin::northbound::line));
     g.fillRect (1, area.getY() + 1, getWidth() - 2, 1);
 
     const int sideMargin = getWidth() / 30, marginBelow = area.getHeight() / 5;
-    const auto content = area.withTrimmedTop (5).withTrimmedBottom (marginBelow).reduced (sideMargin, 0);
-    const int barHeight = content.getHeight() * 4 / 11;
-    const auto rowOfNames = content.withTrimmedBottom (barHeight);
-    auto bar = content.withTop (rowOfNames.getBottom());
+    auto rowOfNames = area.withTrimmedTop (5).withTrimmedBottom (marginBelow).reduced (sideMargin, 0);
+    auto restOfBar = rowOfNames.removeFromBottom (rowOfNames.getHeight() * 4 / 11);
     const auto counts = countShares();
-    std::array<int, 3> textWidths;
+    std::array<int, 3> minWidths;                        // for the texts and a gap of 4 pixels
     for (size_t i = 0; i < counts.size(); ++i)
-        textWidths[i] = std::max (getTextWidth (titleFont(), textOfCount (counts[i])), getTextWidth (titleFont(), barParts[i].name)) + 4;
+        minWidths[i] = std::max (getTextWidth (titleFont(), textOfCount (counts[i])), getTextWidth (titleFont(), barParts[i].name)) + 4;
 
-    const auto widths = divideBar (bar.getWidth(), counts, textWidths);
+    const auto widths = divideBar (restOfBar.getWidth(), counts, minWidths);
     for (size_t i = 0; i < counts.size(); ++i)
     {
-        const auto place = bar.removeFromLeft (widths[i]);
+        const auto place = restOfBar.removeFromLeft (widths[i]);
         const auto placeOfName = rowOfNames.withX (place.getX()).withWidth (place.getWidth());
         if (widths[i] > 0)
             drawBarPart (g, barParts[i], counts[i], place, placeOfName);

@@ -103,7 +103,7 @@ bool PositionData::updateCategory (const juce::String& category, const juce::var
     return readCapitalScores (content, scores.capital);
 }
 
-// Takes the scores that the exchange has sent: today's advice, and the reasons for it.
+// The exchange has answered with today's advice, which the history includes, and with scores, which are the reasons for it.
 void PositionData::readScores (const juce::var& answer)
 {
     int numUpdated = 0;
@@ -126,7 +126,7 @@ void PositionData::readHistory (const juce::var& answer)
         historyChanged.call();
 }
 
-// Takes newer advice, or newer reasons for it, which the exchange has sent.
+// The exchange has sent newer advice, which the history includes, or newer scores, which are the reasons for it.
 void PositionData::readNewAdvice (const std::string& json)
 {
     const auto message = parsePush (json);

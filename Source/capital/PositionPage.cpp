@@ -65,7 +65,7 @@ private:
     static constexpr int rows = 9, gapBetweenRows = 1;
     static float getCellHeight (juce::Rectangle<int> area) { return (float) (area.getHeight() - (rows - 1) * gapBetweenRows) / rows; }
 
-    // Dashed lines show how high one, five and nine tenths reach. Behind each line stands the word for this position.
+    // Each row of cells is a tenth of one's capital, from the bottom up. Dashed lines mark one, five and nine tenths, with their names at the right.
     void drawScale (juce::Graphics& g, juce::Rectangle<int> area) const
     {
         constexpr int textHeight = 18, dashLength = 3, dashAndGap = 7;
@@ -83,7 +83,7 @@ private:
         }
     }
 
-    // Under each candle stands a column of nine cells. From the bottom up, as many cells are red as the advice of that day has tenths.
+    // Under each candle, a column of cells shows the advice of its day: from the bottom up, a red cell for each tenth of one's capital to invest.
     void drawCells (juce::Graphics& g, juce::Rectangle<int> area) const
     {
         const float cellHeight = getCellHeight (area);
@@ -97,7 +97,7 @@ private:
             const auto column = candles.getSlots().getPixels (candle) + owner.chart.getChartArea().getX();
             for (int row = 0; row < rows; ++row)
             {
-                const int tenths = rows - row;
+                const int tenths = rows - row;           // Row 0 is at the top.
                 auto& cells = tenths <= advice->weightScore ? filledCells : emptyCells;
                 const float top = (float) area.getY() + (float) row * (cellHeight + gapBetweenRows);
                 cells.addWithoutMerging ({ (float) column.getStart(), top, (float) column.getLength(), cellHeight });
@@ -191,12 +191,12 @@ void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 
     const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
     crossHair.setPosition (placeInCrossHair);
-    crossHairLabel.setPosition (placeInCrossHair);
+    crossHairLabel.setPosition (placeInCrossHair);       // sets x and the size, but not y
     crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.
-bool Position_K::hideCursor()
+bool Position_K::hideCrossHair()
 {
     if (! crossHair.isVisible())
         return false;
@@ -216,7 +216,7 @@ void Position_K::mouseDown (const juce::MouseEvent& event)
 {
     const auto chartWithAdvice = chart.getBounds().getUnion (adviceCells->getBounds());
     if (event.mods.isLeftButtonDown() && ! chartWithAdvice.contains (event.getPosition()))
-        hideCursor();
+        hideCrossHair();
 }
 
 // A double click on a candle shows the cross-hair, or hides it. Of three quick clicks, the third one does nothing.
@@ -228,7 +228,7 @@ void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
     const bool isOnCandle = chart.getLocalBounds().contains (placeInChart) && candle >= 0;
     if (! event.mods.isLeftButtonDown() || ! isOnCandle || isThirdClick (event))
         return;
-    const bool wasVisible = hideCursor();
+    const bool wasVisible = hideCrossHair();
     if (wasVisible)
         return;
     crossHair.setVisible (true);
@@ -237,8 +237,8 @@ void Position_K::mouseDoubleClick (const juce::MouseEvent& event)
     moveCrossHair (event.getPosition());
 }
 
-bool Position_K::keyPressed (const juce::KeyPress& key) { return key == juce::KeyPress::escapeKey && hideCursor(); }
-void Position_K::focusLost (FocusChangeType) { hideCursor(); }
+bool Position_K::keyPressed (const juce::KeyPress& key) { return key == juce::KeyPress::escapeKey && hideCrossHair(); }
+void Position_K::focusLost (FocusChangeType) { hideCrossHair(); }
 
 //======================================================================================================================
 // The page: a banner with the latest advice, and below it the reasons and the history, which can be scrolled.

@@ -51,7 +51,7 @@ void RankingView::sortNewRowsBy (int fieldId, bool descending)
 }
 
 // The library sorts only whole blocks. So what the list picks from this block is sorted like all shares, or like all sectors of their kind.
-void RankingView::sortNewRowsAsIn (const juce::String& blockId)
+void RankingView::prepareToSortMembersOf (const juce::String& blockId)
 {
     setBlockToSortLike (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
 }

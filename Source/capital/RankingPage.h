@@ -28,7 +28,7 @@ protected:
     virtual std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const = 0;        // that no quote contains
     void emptyUntilFiguresArrive (const juce::String& blockId);
     void sortNewRowsBy (int fieldId, bool descending);
-    void sortNewRowsAsIn (const juce::String& blockId);
+    void prepareToSortMembersOf (const juce::String& blockId);
     bool isSearching() const { return ! searchResult.empty(); }
 
     std::vector<std::string> searchResult;               // empty: all members of a block are listed

@@ -127,7 +127,7 @@ TEST_F (CapitalPanels, NorthboundPointsStandInTheirMinutes)
     EXPECT_EQ (data.getPoints().size(), count + 1);
     EXPECT_TRUE (waitUntil ([&] { return data.getPoints().at (latest - 600).netBuy != 5; })) << "minutes are missing: it asks for all";
 
-    data.startDay (latest + 86'400);
+    data.startDayIfNew (latest + 86'400);
     EXPECT_TRUE (data.getPoints().empty());
     push ("bxzj::line", point (latest, 8));
     runMessageLoop (200);
