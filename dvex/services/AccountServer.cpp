@@ -238,7 +238,7 @@ json::Value changePassword (Library& library, const Fields& fields)
     return json::Object();
 }
 
-// Signs a user in to his older account, and removes the new one that he got when he came by WeChat.
+// Signs a user in to his older account, whose phone number he has just proved to be his, and removes his new account.
 json::Value returnToOlderAccount (Library& library, const Account& newAccount, const Account& olderAccount, const Fields& fields)
 {
     library.accounts.change (olderAccount.userid, [&] (Account& account) { account.unionid = newAccount.unionid; });

@@ -141,7 +141,7 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
     return leads;
 }
 
-// How far the shares of research papers were ahead of the index on average: at first, a day later, and so on, while there are enough papers.
+// How far the shares of research papers were ahead of the index on average: on the first day, on the second, and so on. It ends where papers are few.
 json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 {
     const auto enoughPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);

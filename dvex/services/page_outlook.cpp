@@ -234,11 +234,11 @@ void addCompany (json::Object& answer, Library& library, const v1::Dyna& quote)
 void addPriceAndMoney (json::Object& answer, const Exchange& exchange, const v1::ObjInfo& security, const v1::Dyna& quote)
 {
     const auto bars = exchange.bars (security.code, market::dayPeriod, daysPerQuarter + daysPerMonth, exchange.now(), market::Adjustment::forward);
-    const auto latestDay = nameOfLatestDay (exchange);
+    const auto dayName = nameOfLatestDay (exchange);
     const bool isTradedToday = quote.last > 0, isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
     const auto suspension = isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "";
-    answer.add ("trend", suspension + trendText (bars, quote, latestDay)).add ("levels", nearestTurningPoints (bars, security.decimals));
-    answer.add ("money", isSuspended ? "" : moneyFlowText (bars, isTradedToday, latestDay)).add ("today", latestDay);
+    answer.add ("trend", suspension + trendText (bars, quote, dayName)).add ("levels", nearestTurningPoints (bars, security.decimals));
+    answer.add ("money", isSuspended ? "" : moneyFlowText (bars, isTradedToday, dayName)).add ("today", dayName);
 }
 }
 
