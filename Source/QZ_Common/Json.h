@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include <dvex/status.h>
 #include <juce_core/juce_core.h>
 
 juce::var parseJson (const std::string& json);           // void when it is no JSON object or array
@@ -14,6 +15,12 @@ int          readInt (const juce::var& object, const juce::Identifier& key, int 
 int64_t      readInt64 (const juce::var& object, const juce::Identifier& key, int64_t defaultValue = 0);
 double       readDouble (const juce::var& object, const juce::Identifier& key, double defaultValue = 0.0);
 bool         readBool (const juce::var& object, const juce::Identifier& key, bool defaultValue = false);   // "true", "1" and 1 too
+
+// Whether the server has done what was asked, by the code in its answer.
+inline bool isAccepted (const juce::var& answer, dvex::getter_indicator status)
+{
+    return status != dvex::getter_indicator::failed && readInt (answer, "code") == 200;
+}
 
 // An object or array that may have been sent as a JSON text. Void when it is neither.
 juce::var readNested (const juce::var& object, const juce::Identifier& key);

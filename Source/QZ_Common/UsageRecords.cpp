@@ -225,9 +225,6 @@ static juce::StringArray readRecords()
     return records;
 }
 
-// Whether the server has taken the records that were sent to it.
-static bool isAccepted (const juce::var& answer, auto status) { return status != dvex::getter_indicator::failed && readInt (answer, "code") == 200; }
-
 // Sends the records that wait in the file. When the server has taken them, they are deleted from the file.
 void QZBuriedMgr::timerCallback()
 {

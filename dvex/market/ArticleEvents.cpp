@@ -15,7 +15,6 @@ constexpr int daysBeforeExRights = 5, daysBeforeSale = 16;               // trad
 int64_t tradingDaysLater (int64_t day, int count) { return midnightOf (tradingDayNumber (day) + count); }
 int64_t tradingDaysBefore (int64_t day, int count) { return tradingDaysLater (day, -count); }
 int64_t endOfDay (int64_t day) { return day + secondsPerDay - 1; }
-bool isPurchase (const ExecutiveTrade& trade) { return trade.shares > 0; }
 
 // A number of shares, without its sign: "1.25亿股", "30万股".
 std::string sharesText (double shares)

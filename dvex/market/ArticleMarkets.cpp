@@ -25,14 +25,6 @@ static bool rises (const Quote& quote) { return quote.change > 0; }
 static bool falls (const Quote& quote) { return quote.change < 0; }
 static bool isShare (const v1::ObjInfo& security) { return security.type == securityTypes::share; }
 
-static std::vector<std::string> codesOf (auto&& securities)
-{
-    std::vector<std::string> codes;
-    for (const auto& security : securities)
-        codes.push_back (security.code);
-    return codes;
-}
-
 template <typename Item> static void keepFirstAndLastFive (std::vector<Item>& sorted)
 {
     if (sorted.size() > 10)

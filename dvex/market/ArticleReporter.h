@@ -16,6 +16,7 @@ namespace market
 std::string shortMove (double percent);                  // "涨1.20%"
 std::string openingText (double percent);                // "高开1.20%": opened 1.20% above the last close
 std::string fullDayText (int64_t time);                  // "2026年5月10日"
+inline std::string knownText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }                  // 0: it isn't known
 std::string industryText (const std::string& industry);  // "银行业", "中药行业"
 void addToList (std::string& list, const std::string& item);             // "甲" becomes "甲、乙"
 const auto& itemInTurn (const auto& list, uint64_t number) { return list[number % std::size (list)]; }     // after the last one, the first follows

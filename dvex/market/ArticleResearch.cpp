@@ -6,7 +6,6 @@
 
 #include "AnalystView.h"
 #include "ArticleReporter.h"
-#include "ArticleSchedule.h"
 #include "ArticleTexts.h"
 #include "Averages.h"
 #include "Random.h"
@@ -98,7 +97,6 @@ double increaseInPercent (double before, double now) { return 100 * (now / befor
 bool isLossGreater (const Period& period) { return period.profitGrowth() < 0; }                // than a year before
 bool isGrowthKnown (const AnalystView& its) { return its.hasFinancialReport() && its.isProfitable() && ! std::isnan (its.ratedGrowth()); }
 bool isComplete (const std::vector<std::string>& headline) { return ! headline.empty() && ! headline[0].starts_with ("，"); }    // "甲，乙", not "，乙"
-std::string knownText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
 
 // How a rating has changed: "维持“买入”评级".
 std::string changeOfRating (Rating before, Rating now)
@@ -507,7 +505,6 @@ private:
         addTopicIfNoOther ("about_usualPe");
     }
 
-    // Describes how the price of the share has changed since the last research paper on it.
     void describePriceSinceLastResearch()
     {
         const double percentage = exchange.figures().change (article.code, background.lastResearchDay, article.time);

@@ -10,7 +10,6 @@ namespace market
 {
 namespace
 {
-std::string cellText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
 Exhibit::Cell growthCell (double growth, double profit)                  // there is no growth between a profit and a loss
 {
     return std::isnan (growth) ? Exhibit::Cell { profit > 0 ? "扭亏" : "转亏" } : changeCell (growth);
@@ -22,17 +21,17 @@ void addRow (Exhibit& table, std::vector<Exhibit::Cell> cells) { table.rows.push
 Exhibit summaryOf (const AnalystView& company, const std::string& rating)
 {
     const auto& valuation = company.valuation();
-    const Exhibit::Cell price { cellText (valuation.price) }, companyValue = moneyCell (valuation.value);
+    const Exhibit::Cell price { knownText (valuation.price) }, companyValue = moneyCell (valuation.value);
     Exhibit table;
     if (company.isPriceToEarningsMeaningful())
     {
         table.columns = { "评级", "收盘价", "总市值", "市盈率", "行业中位数" };
-        addRow (table, { { rating }, price, companyValue, { cellText (valuation.pe) }, { cellText (company.medianPe()) } });
+        addRow (table, { { rating }, price, companyValue, { knownText (valuation.pe) }, { knownText (company.medianPe()) } });
     }
     else
     {
         table.columns = { "评级", "收盘价", "总市值", "市净率" };
-        addRow (table, { { rating }, price, companyValue, { cellText (valuation.pb) } });
+        addRow (table, { { rating }, price, companyValue, { knownText (valuation.pb) } });
     }
     return table;
 }

@@ -285,7 +285,6 @@ private:
 };
 } // namespace
 
-// Plans what is written about a security on a day.
 void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out)
 {
     if (about.type == securityTypes::bShare)

@@ -18,7 +18,6 @@ struct PlannedDay                         // what is the same for all securities
 };
 void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out);
 void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out);  // for a share whose largest buyers are published
-// What happens to a company; no code: to all of them.
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out);
 bool hasNewsOnFixedDaysOnly (std::string_view code);           // of a share whose articles appear on fixed days only
 

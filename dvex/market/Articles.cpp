@@ -78,7 +78,6 @@ Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (i
     }
 }
 
-// Whether articles on a subject can be about this security.
 bool Articles::canBeAbout (const v1::ObjInfo& security, Subject subject) const
 {
     const bool isShare = security.type == securityTypes::share;
@@ -525,9 +524,6 @@ static void addPassage (std::vector<Passage>& passages, std::string text, std::m
         passages.push_back ({ .text = std::move (text) });
 }
 
-// Articles of different kinds are worded differently, even if they are about the same facts.
-static unsigned wordingOf (const Article& article) { return static_cast<unsigned> (kindOf (article)); }
-
 // Writes the text of an article, with its headings, tables and charts, from templates for its sentences.
 std::vector<Passage> Articles::passages (const Article& article) const
 {
@@ -537,8 +533,9 @@ std::vector<Passage> Articles::passages (const Article& article) const
     if (article.subject == Subject::announcement)
         facts.tell ("number", numberOfAnnouncement (article));
     const auto templates = textsOf (article.subject).sentences;
+    const auto wording = static_cast<unsigned> (kindOf (article));       // kinds are worded differently, even about the same facts
     std::vector<Passage> passages;
-    for (auto& text : say (templates, facts, seedOf (article), wordingOf (article)))
+    for (auto& text : say (templates, facts, seedOf (article), wording))
         addPassage (passages, std::move (text), facts.tablesAndCharts);
     return passages;
 }

@@ -96,7 +96,6 @@ static void addDay (DayFacts::Past& sum, DayFacts::Past day, double weight) { su
 struct FormerValues { double dividends = 0; DayFacts::Past yesterday, threeDaysAgo, fiveDaysAgo; };
 
 static bool isListed (const DayFacts& share) { return share.bar.previousClose != 0; }
-static bool hasFlows (const Share& share) { return ! share.isBShare(); }
 
 // Finds the shares that belong to an index or a sector on a new day.
 void BlockDays::findMembers (State& state, int indexOrSector) const
@@ -267,9 +266,7 @@ MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSum
     return sumUp (state.members, emptyMinutes, add, isMuchWork);
 }
 
-static bool isOpeningOver (Progress now) { return now.minute > 0; }
-static bool isMinuteRunning (Progress now) { return now.threeSecondSlots > 0; }
-static size_t countMinutes (Progress now) { return static_cast<size_t> (isMinuteRunning (now) ? now.minute + 1 : now.minute); }
+static size_t countMinutes (Progress now) { return static_cast<size_t> (now.isMinuteRunning() ? now.minute + 1 : now.minute); }
 
 // How much of a share has been traded in a minute up to now.
 static int64_t amountInMinute (const DayPath& path, int minute, Progress now)
@@ -311,7 +308,7 @@ void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, i
 // What has been traded of all members of an index or a sector in each minute of a day up to now, in yuan.
 std::vector<int64_t> BlockDays::amounts (int indexOrSector, int day, Progress now) const
 {
-    if (! isOpeningOver (now))
+    if (now.minute == 0)                                 // the opening auction isn't over
         return {};
     const std::vector<int64_t> emptyMinutes (countMinutes (now));
     const auto add = [&] (std::vector<int64_t>& minutes, int shareNumber) { addAmounts (minutes, shareOf (shareNumber), day, now); };
@@ -345,7 +342,7 @@ static Flows flowsInYuan (const Flows& flows, const Units& units) { return flows
 void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
-    if (! company.traded || ! hasFlows (share))
+    if (! company.traded || ! share.hasKnownInvestors())
         return;
     if (minutes.size() > 1 && ! company.isOnlyWholeDayKnown)
         return addFlowsByMinute (minutes, company, day, firstMinute);
@@ -436,7 +433,7 @@ std::vector<BlockMinute> BlockDays::minutes (int indexOrSector, int day, Progres
     std::lock_guard lock (state.mutex);
     beginDay (state, indexOrSector, day);
     auto minutes = firstMinutes (state, day, now.minute);
-    if (isMinuteRunning (now))
+    if (now.isMinuteRunning())
         minutes.push_back (runningMinute (state, day, now));
     return minutes;
 }
@@ -579,7 +576,7 @@ static void addTrades (BlockSnapshot& sum, const Share& share, const Units& unit
     sum.amount += units.amountToWholeYuan (today.amount);
     sum.lastVolume += units.lotsToShares (today.lastLots);
     sum.bought += units.lotsToShares (today.bought);
-    if (hasFlows (share))
+    if (share.hasKnownInvestors())
         sum.flows += flowsInYuan (today, units);
 }
 
@@ -587,7 +584,7 @@ static void addTrades (BlockSnapshot& sum, const Share& share, const Units& unit
 static int64_t endOfLatestSlot (int day, Progress now)
 {
     const auto midnight = midnightOf (day);
-    return isMinuteRunning (now) ? slotTime (midnight, now.minute, now.threeSecondSlots) : slotTime (midnight, now.minute - 1, slotsPerMinute);
+    return now.isMinuteRunning() ? slotTime (midnight, now.minute, now.threeSecondSlots) : slotTime (midnight, now.minute - 1, slotsPerMinute);
 }
 
 // Adds up what all members of an index or a sector have done by one moment of a day, and finds its points.
@@ -666,8 +663,6 @@ void BlockDays::setPoints (MemberSums& members, int indexOrSector) const
     snapshot.fiveMinutesAgo = state.pointsOf (members.valueFiveMinutesAgo);
 }
 
-static std::vector<DayBar> barsUntil (int day, const std::vector<FixedBar>& file) { return barsOfFile (file, limitPercentOfIndices, 0, day); }
-
 // Adds up what the members of an index or a sector do at one moment of a day. If a file has bars of the index itself, its points come from there.
 BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const
 {
@@ -676,7 +671,7 @@ BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now,
     if (withHighAndLow && snapshot.opened)
         findHighAndLow (snapshot, minutes (indexOrSector, day, now));
     if (const auto* file = fixedBarsOf (indexOrSector))
-        takeLatestDay (snapshot, barsUntil (day, *file));
+        takeLatestDay (snapshot, barsOfFile (*file, limitPercentOfIndices, 0, day));
     return snapshot;
 }
 

@@ -76,7 +76,6 @@ public:
     const std::vector<FixedBar>* fixedBarsOf (int indexOrSector) const;                          // bars that replace a block's own; null: none
     std::shared_ptr<const DayByMinute> fullDay (int indexOrSector, int day, int presentDay) const;   // null for all but the day before the present
 
-    // From `first` to yesterday, or from a file to the present day. Outside `exactDays`, highest and lowest points may be random.
     std::vector<BlockDay> days (int indexOrSector, int first, int presentDay, DaySpan exactDays) const;
     std::vector<double> changes (int indexOrSector, int first, int last) const; // of whole days; 0.01 is one percent
 

@@ -364,8 +364,6 @@ std::vector<CompanyDay> BlockDays::followCompanies (int indexOrSector, int day, 
     return companies;
 }
 
-static int rounded (double points) { return static_cast<int> (points + 0.5); }
-
 // Finds exactly how high and how low an index or a sector went on a day. Dividends that its companies have paid don't lower it.
 void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const
 {
@@ -375,8 +373,8 @@ void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int present
     for (const auto& company : companies)
         dividends += company.dividends;
     const double pointsForValue = pointsPerValue (indexOrSector, dividends);
-    const int highest = rounded (static_cast<double> (values.highest) * pointsForValue);
-    const int lowest = rounded (static_cast<double> (values.lowest) * pointsForValue);
+    const int highest = roundHalfUp (static_cast<double> (values.highest) * pointsForValue);
+    const int lowest = roundHalfUp (static_cast<double> (values.lowest) * pointsForValue);
     bar.high = std::max ({ highest, bar.open, bar.close });
     bar.low = std::min ({ lowest, bar.open, bar.close });
 }
@@ -413,8 +411,8 @@ static void estimateHighAndLow (DayBar& bar, const MinuteValues& values)
     if (! bar.traded || values.back() <= 0)
         return;
     const auto points = estimatePoints (values, bar.open, bar.close);
-    bar.high = rounded (std::ranges::max (points));
-    bar.low = rounded (std::ranges::min (points));
+    bar.high = roundHalfUp (std::ranges::max (points));
+    bar.low = roundHalfUp (std::ranges::min (points));
 }
 
 // Adds what the shares of a company were worth at the end of each minute of a day.

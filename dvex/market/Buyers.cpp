@@ -36,7 +36,6 @@ bool isExample (const Share& share) { return share.scenario == Scenario::limitBr
 bool isExampleDay (const DailyModel& model, const Share& share, int day) { return isExample (share) && day == model.programStartDay - 1; }
 bool mustShowUsersAPurchase (const DailyModel& m, const Share& s, int day) { return isExampleDay (m, s, day) || isExampleDay (m, s, day - 1); }
 
-bool mayMoveByTwentyPercent (const Share& share) { return share.limitPercent == 20; }    // in a day
 int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 * number & 0xff); }
 
 // Makes up what the executives of a company plan to trade within ten days: mostly nothing, seldom on several days or together.
@@ -207,7 +206,7 @@ const char* Buyers::reasonToPublishTraders (const Share& share, const DayBar& ba
 {
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
-    const auto& rule = mayMoveByTwentyPercent (share) ? ruleForLargeMoves : usualRule;
+    const auto& rule = share.limitPercent == 20 ? ruleForLargeMoves : usualRule;
     const double change = rule.comparesWithIndex ? deviationFromIndex (share, bar) : bar.change();
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
     if (change >= rule.change) return rule.riseText;
@@ -479,7 +478,7 @@ static bool hasExecutiveBought (const std::string& name, const DailyModel& model
 {
     for (const auto& bar : model.days (share, day, day))
         for (const auto& trade : executiveTradesOn (model, share, bar))
-            if (trade.name == name && trade.shares > 0)
+            if (trade.name == name && isPurchase (trade))
                 return true;
     return false;
 }
@@ -490,7 +489,7 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     if (bar.day > newestDayWithTrade (time))
         return {};
     auto purchases = executiveTradesOn (model, share, bar);
-    std::erase_if (purchases, [] (const ExecutiveTrade& trade) { return trade.shares < 0; });
+    std::erase_if (purchases, std::not_fn (isPurchase));
     if (purchases.empty())
         return {};
     Purchase sum { .day = midnightOf (bar.day) };
@@ -521,7 +520,6 @@ static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int 
     return { std::ranges::lower_bound (bars, first, {}, &DayBar::day), std::ranges::upper_bound (bars, last, {}, &DayBar::day) };
 }
 
-static bool dependsOnIndices (Buyer kind) { return kind == Buyer::brokers; }             // as the exchange compares shares with them
 static int firstOfFiveDays (int last) { return std::max (0, last - 4); }
 
 // Adds each purchase of a share by one kind of buyer. The best choices are those that meet a condition while the main force buys, too.
@@ -543,7 +541,7 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstMidnight, int6
 {
     constexpr int firstDayWithPurchases = 2;
     const int first = std::max (firstDayWithPurchases, firstTradingDayFrom (firstMidnight)), last = tradingDayNumber (lastMidnight);
-    if (dependsOnIndices (kind))
+    if (kind == Buyer::brokers)                          // they are published where a share moved unlike its index
         cacheIndexChanges (first, last);
     const auto addShare = [&] (const Share& share, std::vector<Purchase>& found) { addPurchases (kind, share, first, last, time, found); };
     return searchAllShares<Purchase> (directory.shares(), addShare);

@@ -57,6 +57,7 @@ constexpr const char* institutionSeat = "机构专用";                     // t
 struct Swing { std::string code; int64_t day = 0; int days = 0; double deviation = 0; };         // days: two or three; deviation: their sum, percent
 
 struct ExecutiveTrade { std::string code; int64_t day = 0; std::string name, post; double shares = 0, price = 0; };   // shares negative: sold
+inline bool isPurchase (const ExecutiveTrade& trade) { return trade.shares > 0; }
 
 class Buyers
 {
@@ -75,7 +76,6 @@ public:
     std::vector<ExecutiveTrade> executiveTrades (int64_t firstMidnight, int64_t now) const;                             // newest first
     std::vector<ExecutiveTrade> executiveTradesOf (const std::string& code, int64_t firstMidnight, int64_t now) const;  // the same of one share
 
-    // Of one share on one day: 32 northbound, 64 seats, 128 main force, 256 executives. What isn't published at `time` isn't there.
     int    flagsOf (const Share& share, const DayBar& bar, int64_t time) const;
     double northboundPart (const Share& share, int day) const;          // of its circulating shares, at the end of that day
 

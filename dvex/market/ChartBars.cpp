@@ -263,7 +263,6 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
     return bars;
 }
 
-static void removeIndicatorsOfMinuteChart (v1::HisQuote& bar) { bar.dkx = bar.leadingLine = 0; }
 static void keepBarsBefore (int64_t time, std::vector<v1::HisQuote>& bars) { std::erase_if (bars, [&] (auto& bar) { return bar.time >= time; }); }
 
 // Makes the bars of one day, each of which covers 1 to 60 minutes.
@@ -279,7 +278,7 @@ std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int d
     {
         lastMinute += minutesPerBar;
         bar.time = endOfMinute (midnightOf (day), lastMinute);
-        removeIndicatorsOfMinuteChart (bar);
+        bar.dkx = bar.leadingLine = 0;                   // only the chart of single minutes has these lines
         setAveragePrice (bar, question.info);
         multiplyPrices (bar, priceFactor);
     }

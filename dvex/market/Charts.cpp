@@ -1,7 +1,6 @@
 #include "Charts.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 #include "ChartRecords.h"
@@ -14,7 +13,6 @@ namespace
 constexpr Units unitsOfIndices { .stepsPerYuan = 100 };
 enum RandomNumbers : uint64_t { forLeadingLine = 0x11, forMinutesOfIndex = 0x72 };
 
-bool hasMinuteBegun (Progress now) { return now.threeSecondSlots > 0; }
 int afterHoursMinutesOn (int day, const Present& now) { return day == now.day ? now.afterHoursMinutes : afterHoursMinutesPerDay; }
 bool areKnown (const Flows& flows) { return flows != Flows(); }
 bool isVolumeKnown (const DayBar& bar) { return bar.lots > 0; }
@@ -26,7 +24,6 @@ v1::MinHead headOf (const std::string& code, const DayBar& bar) { return { code,
 bool isMainIndex (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
 
 double yuanAddedToTotal (int64_t total, int64_t added, const Units& units) { return units.amountToYuan (total + added) - units.amountToYuan (total); }
-double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
 auto withoutOpeningAuction (std::vector<v1::HisQuote>& minutes) { return std::span (minutes).subspan (1); }
 double nextAverage (double average, double price, int minuteCount) { return average + (price - average) * 2 / (minuteCount + 1); }
@@ -98,7 +95,7 @@ static Minute minuteUntilNow (const DayPath& day, int number, Progress now) { re
 // Adds the minutes of a share up to now to its chart. Their amounts are differences of totals, so that they add up to the exact total.
 static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now, std::vector<v1::HisQuote>& chart)
 {
-    const int minuteCount = hasMinuteBegun (now) ? now.minute + 1 : now.minute;
+    const int minuteCount = now.isMinuteRunning() ? now.minute + 1 : now.minute;
     int64_t lotsSoFar = 0, amountSoFar = 0;
     for (int m = 0; m < minuteCount; ++m)
     {
@@ -297,7 +294,7 @@ static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays&
     const auto total = blocks.snapshot (indexOrSector, present.day, now, ShareDays::withFlows, withHighAndLow);
     DayByMinute today { .total = total, .minutes = blocks.minutes (indexOrSector, present.day, now),
                         .flowsSoFar = blocks.flowsByMinute (indexOrSector, present.day, now.minute) };
-    if (hasMinuteBegun (now))
+    if (now.isMinuteRunning())
         addTradeOfRunningMinute (today);
     return { headOf (info.code, dayOf (*total, present.day).bar), chartOf (info, today, present.midnight) };
 }

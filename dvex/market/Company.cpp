@@ -52,7 +52,6 @@ double changingPercent (double from, double to, const Share& share, Trait figure
 }
 
 double rounded (double value) { return std::floor (value + 0.5); }
-double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 double roundToTenThousandths (double value) { return std::floor (value * 10000 + 0.5) / 10000; }
 double percentOf (double part, double whole) { return roundToHundredths (100 * part / whole); }
 double growthInPercent (double before, double now) { return (before > 0) == (now > 0) ? percentOf (now - before, std::abs (before)) : dvex::unknown; }

@@ -34,7 +34,6 @@ double priceFallOf (const ExRights& event) { return event.yield * (1 + event.yie
 int dayOfManualScreenshots() { static const int day = tradingDayNumber (timeOfDate (2024, 5, 10)); return day; }
 int dayOfNewSharesInScreenshots() { return dayOfManualScreenshots() - 300; }         // of a company for demonstration
 
-int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
 int withinLimits (double price, const DayBar& bar) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); }
 bool isNearlyWhole (double number) { return std::abs (number - std::floor (number + 0.5)) <= 1e-4; }
 uint64_t keyOfPeriod (int period) { return static_cast<uint64_t> (period + 64); }

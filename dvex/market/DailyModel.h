@@ -33,6 +33,9 @@ struct Units
     int64_t amountToWholeYuan (int64_t amount) const { return amount * sharesPerLot / stepsPerYuan; }
 };
 
+inline int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }                  // prices are positive
+inline double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }  // halves are rounded up
+
 // One trading day of one security. Prices count the smallest price step (0.01 or 0.001 yuan), volumes lots, amounts steps times lots.
 struct DayBar
 {

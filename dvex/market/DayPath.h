@@ -20,6 +20,7 @@ int64_t endOfMinute (int64_t midnight, int minute);     // the stamp of a minute
 struct Progress
 {
     int minute = 0, threeSecondSlots = 0;
+    bool isMinuteRunning() const { return threeSecondSlots > 0; }
     auto operator<=> (const Progress&) const = default;
 };
 constexpr Progress wholeDay { tradingMinutesPerDay, 0 };

@@ -122,7 +122,6 @@ int chooseIndustry (Board board, const PresetShare* preset, Random& random)
     }
 }
 
-void leaveOutOfSectors (Share& share) { share.industry = -1; }
 constexpr size_t bytesOfCharacter = 3;                   // of a Chinese one, in UTF-8
 
 const PresetShare* findPreset (std::string_view code)    // null: an ordinary company
@@ -366,7 +365,7 @@ static auto makeCompany (const std::string& code, const CodeRange& range, std::u
         name = preset->name;
     const auto shownName = makeShownName (share, name, random);
     if (share.isBShare())
-        leaveOutOfSectors (share);
+        share.industry = -1;                             // it belongs to no sector
     else
         share.region = chooseRegion (name, random);
     return std::pair (share, infoOfShare (share, code, shownName));

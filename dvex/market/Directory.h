@@ -49,6 +49,7 @@ struct Share
     double   circulatingShares = 0, totalShares = 0;     // at the beginning of 2024
 
     bool isBShare() const { return board == Board::bShares; }
+    bool hasKnownInvestors() const { return ! isBShare(); }              // how much money they move into it and out of it
     bool isTradedAfterHours() const { return board == Board::star; }
     // It is there for demonstration: something happens to it whenever the program starts, so that users can look at it.
     bool isDemo() const { return scenario != Scenario::none; }

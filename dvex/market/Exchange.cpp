@@ -113,7 +113,7 @@ struct Exchange::Inside
         if (present.progress.minute == 0)
             return startOfAuction;
         const auto* share = directory.findShare (code);
-        if (share != nullptr && shares.staysAsAtOpening (*share, present.day))
+        if (share != nullptr && shares.facts (*share, present.day).isAtRest())
             return opening;
         auto latest = present.progress;
         if (share != nullptr && share->isTradedAfterHours())

@@ -26,6 +26,15 @@ struct Settings
     std::function<void (const std::string& line)> log = [] (const std::string&) {};
 };
 
+// The codes of securities, or of quotes, trades and whatever else has one.
+std::vector<std::string> codesOf (auto&& list)
+{
+    std::vector<std::string> codes;
+    for (const auto& each : list)
+        codes.push_back (each.code);
+    return codes;
+}
+
 // What quotes, flows and order book say about one moment of one security, index or sector block.
 struct Snapshot
 {

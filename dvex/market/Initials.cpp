@@ -46,7 +46,6 @@ constexpr Word wordsReadDifferently[] = { { "重庆", 'C' }, { "重组", 'C' } }
 
 constexpr size_t bytesOfChineseCharacter = 3;            // in UTF-8
 
-// The initial of each known character.
 const std::unordered_map<std::string_view, char>& knownInitials()
 {
     static const auto initials = []

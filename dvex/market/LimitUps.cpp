@@ -29,9 +29,8 @@ int countLimitUpsBefore (const Exchange& exchange, const std::string& code, int6
 
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
 {
-    for (const auto& info : exchange.securities())
-        if (info.type == securityTypes::share)
-            codes.push_back (info.code);
+    const auto isShare = [] (const v1::ObjInfo& security) { return security.type == securityTypes::share; };
+    codes = codesOf (exchange.securities() | std::views::filter (isShare));
 }
 
 void LimitUps::beginDay (int64_t midnight)

@@ -35,7 +35,6 @@ std::span<const char* const> regionTable();
 std::span<const char* const> nameBeginnings();   // first characters of invented company names
 std::span<const char* const> nameMiddles();
 
-// The first letters of a text's syllables: "PFYX" for 浦发银行. Letters and digits stay, anything else is left out.
 std::string initialsOfText (std::string_view text);
 
 } // namespace market

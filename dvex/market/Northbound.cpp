@@ -79,7 +79,6 @@ int scoreTrend (std::span<const v1::HisQuote> bars)
     return isRising ? 100 : isFalling ? -100 : 0;
 }
 
-bool canAssessLastDay (std::span<const v1::HisQuote> days) { return days.size() >= trendDays; }
 int scoreSentiment (double rising, double falling) { return scoreOf ((rising - falling) / std::max (1.0, rising + falling), 100); }
 int scoreFundamentals (double pe) { return pe > 0 ? scoreOf ((20 - pe) / 12, 100) : 0; }    // shares are cheap at 8 times their earnings, dear at 32
 int scoreNetOfFiveDays (double net, double amountOfDay) { return scoreOf (5 * (net / std::max (1.0, amountOfDay)), 25); }
@@ -126,7 +125,7 @@ PositionScores assessNow (const Exchange& exchange)
     const auto shanghai = exchange.snapshot (shanghaiIndex), shenzhen = exchange.snapshot (shenzhenIndex);
     const auto daysUntilNow = exchange.dayBars (shanghaiIndex, trendDays, exchange.now() + secondsPerDay);
     const bool hasTradeBegun = shanghai.quote.last > 0;
-    if (! hasTradeBegun && canAssessLastDay (daysUntilNow))
+    if (! hasTradeBegun && daysUntilNow.size() >= trendDays)
         return assessLastDay (daysUntilNow, shanghai.quote.pe);
     return assessToday (shanghai, shenzhen, daysUntilNow);
 }

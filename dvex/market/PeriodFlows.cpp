@@ -19,7 +19,6 @@ static std::vector<PeriodFlow> smallestFirst (std::vector<PeriodFlow> list)
 PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDays& s, const Clock& c)
     : directory (d), model (m), shares (s), clock (c) {}
 
-static bool areInvestorsKnown (const Share& share) { return ! share.isBShare(); }
 static void add (std::optional<int64_t>& sum, std::optional<int64_t> amount) { if (amount) sum = sum.value_or (0) + *amount; }
 
 // How much more of a share large investors bought than sold on a day, in yuan. None: it wasn't traded.
@@ -46,7 +45,7 @@ std::vector<std::optional<int64_t>> PeriodFlows::netOfShares (int64_t firstMidni
     parallelFor (amounts.size(), [&] (size_t i)
     {
         const auto& share = directory.shares()[i];
-        if (areInvestorsKnown (share))
+        if (share.hasKnownInvestors())
             for (const auto& day : model.days (share, firstDay, lastDay))
                 add (amounts[i], netOfDay (share, day, present));
     });

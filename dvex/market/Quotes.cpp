@@ -273,7 +273,6 @@ template <typename Facts> void fillCompanyValue (const Facts& facts, double circ
 }
 
 double pointsOf (double hundredths) { return hundredths / 100.0; }
-bool hasLeader (const BlockSnapshot& today) { return today.leader >= 0; }
 
 // Fills in what has been traded of an index or a sector today, and how its points have moved.
 void fillTradesOfBlock (const BlockSnapshot& today, const Present& present, v1::Dyna& quote)
@@ -457,7 +456,6 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     quote.afterHoursAmount = afterClose.amount;
 }
 
-// Fills in the wanted figures of a share.
 void Quotes::fillShare (const Share& share, const Present& present, const WantedFigures& wanted, Snapshot& result) const
 {
     DayFacts facts;
@@ -494,7 +492,7 @@ void Quotes::fillBlock (int indexOrSector, const Present& present, const WantedF
     {
         fillTradesOfBlock (*today, present, quote);
         fillFlows (today->flows, result.flows);
-        if (hasLeader (*today))
+        if (today->leader >= 0)                          // one of its shares was traded
             quote.leadingStock = directory.shares()[size_t (today->leader)].info->code;
     }
     fillLongerFlows (*today, result.flows);

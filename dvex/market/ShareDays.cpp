@@ -13,7 +13,6 @@ namespace market
 constexpr uint64_t forTrades = 0x70, forFlows = 0x71, forWalkOfMarket = 0x5a9e;            // subjects of random numbers
 
 static int latestMinute (Progress now) { return std::min (now.minute, tradingMinutesPerDay - 1); }        // the running one, or the last
-static bool publishesReports (const Share& share) { return ! share.isBShare(); }
 static int secondsIntoMinute (Progress now) { return 60 * now.threeSecondSlots / slotsPerMinute; }
 
 // Estimates the price some minutes ago. It lies between the last price of that minute and the last price of the minute before.
@@ -400,7 +399,7 @@ void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const 
     facts.circulatingShares = std::floor (share.circulatingShares * change.shareFactor);
     facts.totalShares = std::floor (share.totalShares * change.shareFactor);
     facts.dividends = change.dividends;
-    if (! publishesReports (share))
+    if (share.isBShare())                                // their reports aren't published
         return;
     const auto report = companies.latestReport (share, midnightOf (day));
     facts.profit = report.profitOfFourQuarters;

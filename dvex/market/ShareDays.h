@@ -56,7 +56,6 @@ public:
     ShareSnapshot snapshot (const Share& share, int day, Progress now, unsigned figures, DayFacts* facts = nullptr) const;
     struct CopiedMinutes { PathView view; std::vector<Minute> copies; std::shared_ptr<const DayPath> ownerOfManualTrades; };
     void        copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const;
-    bool        staysAsAtOpening (const Share& share, int day) const { return facts (share, day).isAtRest(); }
     std::shared_ptr<const DayPath> minutesOfDay (const Share& share, const DayBar& bar) const;    // any day
     std::shared_ptr<const DayPath> minutesOfToday (const Share& share, int day) const;        // kept: asked for again and again
     void        findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& prices) const;  // at the end of each minute

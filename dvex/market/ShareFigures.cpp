@@ -20,13 +20,10 @@ enum Subject : uint64_t { forMarginLoans = 0xd2, forForecasts = 0xd4, forKindsOf
 enum BuyerFlag { funds = 1, privateFunds = 2, foreigners = 4, socialSecurity = 8, insurers = 16, marginBuyers = 512 };
 constexpr std::array institutions { funds, privateFunds, foreigners, socialSecurity, insurers };
 
-double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
-
 enum Occasion : uint64_t { afterReport, summer, autumn, weeksLater };                    // when analysts write what they expect of a year
 constexpr std::array occasions { afterReport, weeksLater, summer, autumn };
 constexpr int64_t never = std::numeric_limits<int64_t>::max();
 
-bool mayBePostponed (Occasion occasion) { return occasion == weeksLater; }
 int randomBelow (uint64_t count, uint64_t random) { return static_cast<int> ((random >> 8) % count); }
 
 // Makes up on which day analysts usually write about a company after its annual report.
@@ -52,7 +49,7 @@ int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay,
         return never;
     const auto earliestDay = earliestForecast (share, yearOf (reportDay));
     auto day = usualDayOfForecast (occasion, reportDay, random);
-    if (mayBePostponed (occasion))
+    if (occasion == weeksLater)                          // only this one may be postponed
         day = std::max (day, earliestDay);
     const auto tradingDay = midnightOf (firstTradingDayFrom (day));
     return tradingDay >= earliestDay ? tradingDay : never;

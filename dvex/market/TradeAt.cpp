@@ -1,7 +1,6 @@
 #include "TradeAt.h"
 
 #include <algorithm>
-#include <cmath>
 #include <ranges>
 
 #include "ChartRecords.h"

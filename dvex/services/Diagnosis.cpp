@@ -9,11 +9,21 @@
 #include "market/ChartRecords.h"
 #include "market/NumberText.h"
 #include "market/Parts.h"
-#include "market/ShareFigures.h"
 #include "services/PageFigures.h"
 
 namespace service
 {
+// On how many percent of the days a share's price-to-profit ratio was lower than on the last one. Days with a loss have no ratio, and don't count.
+double percentOfDaysBelowLatest (const std::vector<market::DayFigure>& ratios)
+{
+    const double lastRatio = ratios.empty() ? 0 : ratios.back().value;
+    if (! (lastRatio > 0))                               // a loss
+        return dvex::unknown;
+    const auto daysWithRatio = std::ranges::count_if (ratios, [] (const auto& day) { return day.value > 0; });
+    const auto lowerDays = std::ranges::count_if (ratios, [&] (const auto& day) { return day.value > 0 && day.value < lastRatio; });
+    return 100.0 * static_cast<double> (lowerDays) / static_cast<double> (daysWithRatio);
+}
+
 namespace
 {
 using market::averageClose, market::Exchange, market::fixedText;
@@ -35,10 +45,9 @@ struct JudgedShare
     {
         hasRiskWarning = exchange.find (code)->name.find ("ST") != std::string::npos;    // The exchange puts these letters into the name.
         constexpr int tradingDaysOfYear = 250, reportedYears = 5;
-        for (const auto& ratioOfDay : exchange.figures().priceEarnings (code, tradingDaysOfYear))
-            priceToProfitOfYear.push_back (ratioOfDay.value);
+        priceToProfitOfYear = exchange.figures().priceEarnings (code, tradingDaysOfYear);
         if (! priceToProfitOfYear.empty())
-            priceToProfit = priceToProfitOfYear.back();
+            priceToProfit = priceToProfitOfYear.back().value;
         if (figures != nullptr && ! bars.empty())
             priceToBook = marketValue() / figures->equity;
         for (const auto& report : exchange.annualReports (code, reportedYears))
@@ -60,7 +69,7 @@ struct JudgedShare
     double priceToProfit = dvex::unknown;                // below 0: a loss. Nobody publishes that of B shares
     double priceToBook = 0;
     double medianPriceToProfit = 0, medianPriceToBook = 0;               // in the industry
-    std::vector<double> priceToProfitOfYear;             // on each trading day
+    std::vector<market::DayFigure> priceToProfitOfYear;  // on each trading day
     int yearsWithProfit = 0;
     bool countsInMedianOfIndustry = true;
     bool hasRiskWarning = false;
@@ -172,11 +181,7 @@ double priceToProfitInIndustry (const JudgedShare& s) { return s.isProfitable() 
 // On how many percent of the past year's days the ratio of price to profit was lower than now. Days with a loss don't count.
 double percentOfCheaperDays (const JudgedShare& share)
 {
-    if (! share.isProfitable())
-        return share.lossOrUnknown();
-    auto ratiosWithProfit = share.priceToProfitOfYear | std::views::filter ([] (double ratio) { return ratio > 0; });
-    const auto cheaperDays = std::ranges::count_if (ratiosWithProfit, [&] (double ratio) { return ratio < share.priceToProfit; });
-    return 100.0 * static_cast<double> (cheaperDays) / static_cast<double> (std::ranges::distance (ratiosWithProfit));
+    return share.isProfitable() ? percentOfDaysBelowLatest (share.priceToProfitOfYear) : share.lossOrUnknown();
 }
 
 // Price to book value, in percent of the industry's median.
@@ -386,7 +391,6 @@ std::shared_ptr<const IndustryDiagnosis> diagnoseIndustry (const Exchange& excha
 
 const Diagnosis& IndustryDiagnosis::of (const std::string& code) const { return *std::ranges::find (members, code, &Diagnosis::code); }
 
-// Diagnoses a share together with all others in its industry.
 std::shared_ptr<const IndustryDiagnosis> Diagnoses::diagnoseWithIndustry (const std::string& code)
 {
     const auto* industry = exchange.industryOf (code);

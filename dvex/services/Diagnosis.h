@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "market/Exchange.h"
+#include "market/ShareFigures.h"
 
 namespace service
 {
@@ -38,6 +39,8 @@ struct IndustryDiagnosis
     std::vector<Diagnosis> members;                      // the best first, then those without a score
     double medianPriceToProfit = 0;                      // of those that earn money
 };
+
+double percentOfDaysBelowLatest (const std::vector<market::DayFigure>& ratios);
 
 class Diagnoses
 {

@@ -1,5 +1,4 @@
 // The picture of the picture check: four digits, a little out of line, as a PNG.
-#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <random>

@@ -49,8 +49,6 @@ private:
         send (minuteMessage (std::move (day), label), Status::data);
     }
 
-    uint64_t changeCount() const override { return exchange.changeCount (code); }
-
     v1::HisQuote lastSent;
 };
 }

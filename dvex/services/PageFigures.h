@@ -125,7 +125,6 @@ json::Array   histogramOf (const std::vector<double>& changes);                 
 bool    hasTradeBegun (const market::Exchange& exchange);                        // the day: shares have a price
 int64_t lastClosedDay (const market::Exchange& exchange);                        // Beijing midnight of the last day that is over
 
-// The bars of a share up to `day` and on the days after it, with all that charts show below them.
 json::Value makeBars (Library& library, const std::string& code, int64_t day, int daysAfter, int barsUntilDay = 60);
 
 // Shares that fulfil the first conditions of an example on a day; the last step has all of them.

@@ -29,7 +29,6 @@ public:
     std::shared_ptr<const PoolItems> items (Library& library);
     std::set<std::string> codes (Library& library);
 
-    // Only items that gave each of these signals in the five days up to the update. The signals are form-encoded, and joined by ",".
     std::string answer (Library& library, const std::string& signals);
     json::Array itemsWithSignals (Library& library, const std::string& signals);
 
@@ -88,7 +87,6 @@ private:
     std::unordered_map<std::string, SignalsOfShare> signalsByCode;
 };
 
-// The signals of a request, decoded; 0 among them: one that nobody knows.
 std::vector<market::SignalSet> readSignals (const std::string& text);
 int64_t timeOfLatestSignals (Library& library);
 std::function<bool (const std::string& code)> signalCondition (Library& library, int64_t time, const std::string& signals);

@@ -21,7 +21,6 @@ private:
     {
         send ({ std::make_shared<norvek::QuoteMessage> (norvek::QuoteMessage { exchange.snapshot (label) }) }, Status::data);
     }
-    uint64_t changeCount() const override { return exchange.changeCount (label); }
 };
 }
 

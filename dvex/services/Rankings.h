@@ -13,7 +13,7 @@
 
 namespace service
 {
-using market::dayText, market::moneyText, market::percentText;
+using market::codesOf, market::dayText, market::moneyText, market::percentText;
 using Kind = FigureTable::Kind;
 using Background = std::vector<FigureTable>;             // of one share, beside the table
 
@@ -25,14 +25,6 @@ inline FigureTable::Row plainRow (std::vector<json::Value> cells) { return { {},
 // The cell for a figure. It is null if the figure isn't known. A figure that isn't finite stands for an unknown one.
 inline json::Value orNull (double value) { return std::isfinite (value) ? json::Value (value) : json::null(); }
 inline json::Value valueIf (bool isKnown, double value) { return isKnown ? orNull (value) : json::null(); }
-
-template <typename Each> std::vector<std::string> codesOf (const std::vector<Each>& list)
-{
-    std::vector<std::string> codes;
-    for (const auto& each : list)
-        codes.push_back (each.code);
-    return codes;
-}
 
 // How often each name occurs in a list, the most frequent name first.
 template <typename Each, typename NameOf> std::vector<std::pair<std::string, int>> countNames (const std::vector<Each>& list, NameOf nameOf)
@@ -48,14 +40,12 @@ template <typename Each, typename NameOf> std::vector<std::pair<std::string, int
 // "，列出成交额最大的100只" where there are more rows than a table has. The measure word says what the rows are: 只 stands for shares.
 std::string noteIfTooMany (size_t count, const std::string& order, const char* measureWord = "只");
 
-// "宁通汽配" with what makes it stand out. No code: nobody does.
 FigureTable::Fact shareFact (const market::Exchange& exchange, const char* title, const std::string& code, const std::string& note);
 
 int newestTradedDay (const market::Exchange& exchange);                  // its number
 std::string nameOfLatestDay (const market::Exchange& exchange);         // "今日", or "5月10日" on a Saturday, when prices are those of Friday
 int64_t tradingDaysAgo (const market::Exchange& exchange, int days);     // midnight of that trading day
 
-// Changes of shares on one trading day, in percent; NaN: not traded, or not yet.
 std::vector<double> changesOn (const market::Exchange& exchange, std::span<const std::string> codes, int day);
 
 // How the price of a share changed after a day (its midnight), in percent; NaN: that day hasn't come yet. It knows the latest `days` trading days.
@@ -78,7 +68,6 @@ struct DayMoney { int64_t day = 0; double bought = 0, sold = 0; };
 json::Value pictureOfDays (const std::string& title, const std::vector<DayMoney>& days);
 struct NamedMoney { std::string code, name; double money = 0; };
 json::Value pictureOfMoney (const std::string& title, const std::vector<NamedMoney>& list);          // came or went; code: may be empty
-// The industries that most of them come from.
 json::Value pictureOfIndustries (const market::Exchange& exchange, const std::string& title, const std::vector<std::string>& codes);
 
 // By kind, as web_pages.tsv has it.

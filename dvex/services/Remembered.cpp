@@ -175,11 +175,8 @@ int v1::QZdata_getMyStockInfoWithName (const std::string& user, const std::strin
 
 void v1::QZdata_putMyStockInfo (const std::string& user, const std::string& listName, const std::vector<ObjInfo>& securities)
 {
-    service::Remembered::WatchList list { listName, {} };
-    for (const auto& security : securities)
-        list.codes.push_back (security.code);
     if (const auto library = Library::running())
-        library->remembered.putWatchList (user, list);
+        library->remembered.putWatchList (user, { listName, market::codesOf (securities) });
 }
 
 void v1::QZdata_clearMyStockInfo (const std::string& user)

@@ -32,7 +32,6 @@ void answer (const std::string& call, const Arguments& arguments, TextCallback c
 void answer (const std::string& call, const Arguments& arguments, JsonCallback callback, Compute compute,
              Library::Server server = Library::Server::market);
 
-// A request to change something. `answer` may compute its text several times; a change is made only once.
 void answerChange (const std::string& call, const Arguments& arguments, JsonCallback callback, Compute change);
 
 // The exchange's time when a subscription was checked before (at first: when it began), and now.
@@ -71,6 +70,7 @@ std::string nodeMessage (const std::string& path, const std::string& content, No
 std::string successAnswer();                             // {"code":200,"msg":"成功"}
 std::string dataAnswer (const json::Value& data);        // {"code":200,"data":...}
 std::string refusal (int code, const std::string& message);
+inline double rounded (double figure) { return std::round (100 * figure) / 100; }           // to two decimals
 json::Object numbered (const std::vector<json::Value>& records);         // {"1":...,"2":...}
 
 // Makes a record of each entry, the newest first. The exchange keeps such lists with the oldest entry first.

@@ -64,8 +64,6 @@ private:
     bool deliverTicks (std::vector<v1::Tick> ticks) { return sendMessage ({ { label, previousClose, false }, std::move (ticks) }); }
     bool sendMessage (norvek::TickMessage message) { return send ({ std::make_shared<norvek::TickMessage> (std::move (message)) }, Status::data); }
 
-    uint64_t changeCount() const override { return exchange.changeCount (code); }
-
     int64_t lastSentTime = 0;
     double previousClose = 0;
 };
@@ -116,8 +114,6 @@ private:
     void deliverPrices (std::vector<v1::stPriVol> prices) { sendMessage ({ { label, previousClose, false }, std::move (prices) }); }
     void forgetSentPrices() { sharesSentAtPrice.clear(); }
     void sendMessage (norvek::PriceMessage message) { send ({ std::make_shared<norvek::PriceMessage> (std::move (message)) }, Status::data); }
-
-    uint64_t changeCount() const override { return exchange.changeCount (code); }
 
     std::unordered_map<double, int64_t> sharesSentAtPrice;
     double previousClose = 0;

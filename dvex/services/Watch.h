@@ -56,7 +56,7 @@ protected:
     virtual void sendSnapshot (bool receiverHasOldData) = 0;
     virtual void sendChanges() = 0;
     virtual void sendNewDay() { sendChanges(); }         // the first update of a day
-    virtual uint64_t changeCount() const = 0;
+    virtual uint64_t changeCount() const { return exchange.changeCount (code); }         // another number: there may be new data
 
     Library& library;
     const market::Exchange& exchange;

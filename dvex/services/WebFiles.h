@@ -10,7 +10,6 @@ namespace service
 {
 bool isSimulatedHost (const std::string& base);
 
-// Notes the call and hands the answer of a real host on. Any status but 200 is a failure.
 void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback);
 
 std::string pngOf (const std::vector<uint32_t>& points, int width, int height);    // 0xrrggbb, row by row; empty: no memory

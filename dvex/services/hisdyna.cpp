@@ -37,7 +37,6 @@ std::vector<std::string> listShares (const market::Exchange& exchange, const std
     return { shares.begin(), shares.end() };
 }
 
-// Finds the quotes of some shares on a day.
 Quotes quotesOfShares (const market::Exchange& exchange, const std::vector<std::string>& shares, int64_t day)
 {
     auto quotes = exchange.quotesOn (shares, day);

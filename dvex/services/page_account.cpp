@@ -1,5 +1,4 @@
 // The user: who is signed in, what his account and the sample accounts may use, and what he leaves behind on pages.
-#include <algorithm>
 
 #include "runtime/Files.h"
 #include "services/AccountServer.h"

@@ -168,9 +168,7 @@ json::Value makeCalendar (Library& library, int64_t timeInMonth)
 // Adds a cell to each row of a table: how much its share rose or fell on a day, in percent. The cell is empty if the share wasn't traded.
 static void addChanges (FigureTable& table, const Exchange& exchange, int64_t day)
 {
-    std::vector<std::string> codes;
-    for (const auto& row : table.rows)
-        codes.push_back (row.code);
+    const auto codes = market::codesOf (table.rows);
     const auto quotes = exchange.quotesOn (codes, day);
     for (size_t i = 0; i < codes.size(); ++i)
         table.rows[i].cells.push_back (quotes[i].last > 0 ? json::Value (quotes[i].changePercent) : json::null());

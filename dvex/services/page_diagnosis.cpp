@@ -1,13 +1,11 @@
 // 智能诊股: what a share's score is made of, and the figures behind each part.
 #include <algorithm>
-#include <cmath>
 #include <functional>
 #include <ranges>
 
 #include "market/Averages.h"
 #include "market/ChartRecords.h"
 #include "market/NumberText.h"
-#include "market/ShareFigures.h"
 #include "services/Diagnosis.h"
 #include "services/PageFigures.h"
 
@@ -53,24 +51,12 @@ json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& shar
     return record.add ("rank", placeAmong (pointsOfIndustry, points)).add ("points", points).add ("usual", market::medianOf (pointsOfIndustry));
 }
 
-// On how many percent of the days a share's price-to-profit ratio was lower than on the last one. Days with a loss have no ratio, and don't count.
-double percentOfDaysBelowLatest (const std::vector<market::DayFigure>& ratios)
-{
-    const double lastRatio = ratios.empty() ? 0 : ratios.back().value;
-    if (! (lastRatio > 0))                               // a loss
-        return dvex::unknown;
-    const auto daysWithRatio = std::ranges::count_if (ratios, [] (const auto& day) { return day.value > 0; });
-    const auto lowerDays = std::ranges::count_if (ratios, [&] (const auto& day) { return day.value > 0 && day.value < lastRatio; });
-    return 100.0 * static_cast<double> (lowerDays) / static_cast<double> (daysWithRatio);
-}
-
 // The price-to-profit ratios of a share on the days of a year, with the medians of its industry.
 json::Value ratioRecord (const Exchange& exchange, const std::string& code, const v1::stBlock& industry)
 {
     constexpr int tradingDaysOfYear = 250;
     const auto medians = exchange.figures().medianPriceEarnings (industry.code, tradingDaysOfYear);
     const auto ratios = exchange.figures().priceEarnings (code, tradingDaysOfYear);
-    const auto rounded = [] (double ratio) { return std::round (100 * ratio) / 100; };
     json::Array dates, ownRatios, usualRatios;
     for (const auto& [day, ratio] : ratios)
     {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
-#include <cmath>
 
 #include "market/ChartRecords.h"
 #include "market/NumberText.h"

@@ -1,7 +1,6 @@
 // What stands beside lists about the security that is chosen there.
 #include <ranges>
 
-#include "market/ChartRecords.h"
 #include "market/NumberText.h"
 #include "services/PageFigures.h"
 

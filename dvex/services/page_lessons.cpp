@@ -230,7 +230,6 @@ Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
 }
 }
 
-// The midnight of the trading day that lies `count` trading days before another.
 static int64_t tradingDayBefore (int64_t day, int count) { return market::midnightOf (market::tradingDayNumber (day) - count); }
 
 // A share for a chart: its name, its change on one day, and its closes on the days until `lastDay`.
@@ -304,7 +303,6 @@ static json::Object quoteRecord (const v1::Dyna& quote, const v1::ObjInfo& info)
              { "volumeRatio", quote.volumeRatio }, { "circulatingShares", quote.circulatingShares }, { "pe", quote.pe } };
 }
 
-// The share that was traded for the most money on a day.
 static std::string mostTraded (const Exchange& exchange, int64_t day)
 {
     const auto quotes = exchange.quotesOn (allShareCodes (exchange), day);

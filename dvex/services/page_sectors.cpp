@@ -1,7 +1,6 @@
 // Themes and industries as a trader compares them: since when they rise, how broadly, with whose money, and who leads.
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <map>
 #include <ranges>
 
@@ -129,7 +128,6 @@ Rise latestRiseOf (const Sector& sector)
     return { days, firstBar.time, 100 * (bars.back().close / firstBar.previousClose - 1) };
 }
 
-// On how many of the latest days a sector was one of the five strongest.
 int countDaysInTopFive (const Sector& sector, const SectorsByDay& strongestByDay)
 {
     int days = 0;

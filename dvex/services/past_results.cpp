@@ -255,8 +255,6 @@ double sortedFigure (const PastPick& pick, qzxg::PastResultOrder order)
     return static_cast<double> (pick.day);
 }
 
-double rounded (double percent) { return std::round (100 * percent) / 100; }
-
 // A share that was picked, with its gain and its amplitude in the 3, 10 and 20 trading days afterwards.
 json::Value pickRecord (const PastPick& pick)
 {

@@ -6,13 +6,12 @@ namespace service
 {
 namespace
 {
-using market::Exchange, market::ExecutiveTrade;
+using market::Exchange, market::ExecutiveTrade, market::isPurchase;
 constexpr int daysRead = 30, daysOfNewest = 5;           // trading days, today included
 
 double moneyOf (const ExecutiveTrade& trade) { return trade.shares * trade.price; }      // below 0: sold
 
-bool isPurchase (const ExecutiveTrade& trade) { return trade.shares > 0; }
-bool isSale (const ExecutiveTrade& trade)     { return trade.shares < 0; }
+bool isSale (const ExecutiveTrade& trade) { return trade.shares < 0; }
 
 std::vector<ExecutiveTrade> tradesWhere (const std::vector<ExecutiveTrade>& trades, const std::function<bool (const ExecutiveTrade&)>& condition)
 {

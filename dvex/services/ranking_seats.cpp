@@ -155,8 +155,6 @@ void addInstitutions (const Activities& activities, FigureTable& table)
     table.facts.push_back (moneyFact ("机构净买入", institutions.sums.net(), "上榜" + std::to_string (institutions.codes.size()) + "只"));
 }
 
-Activities withoutInstitutions (Activities activities) { activities.erase (market::institutionSeat); return activities; }
-
 // A picture of the brokers' branches that bought or sold most.
 json::Value pictureOfBranches (const Activities& branches)
 {
@@ -280,7 +278,8 @@ void rankTraders (Library& library, const std::string&, FigureTable& table)
     const auto& exchange = library.exchange;
     const auto newest = newestUnusualTrade (exchange);
     const auto traders = activityByTrader (newest.shares);
-    const auto branches = withoutInstitutions (traders);
+    auto branches = traders;
+    branches.erase (market::institutionSeat);
     listTraders (exchange, newest.shares, traders, table);
     addInstitutions (traders, table);
     addMostActiveBranch (branches, table);

@@ -43,8 +43,6 @@ std::vector<Stage> stagesOf (const std::vector<v1::HisQuote>& days)
     return stages;
 }
 
-double rounded (double value) { return std::round (value * 100) / 100; }
-
 // What somebody gained who held a share in some stages, in percent.
 struct Gains
 {

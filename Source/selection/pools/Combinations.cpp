@@ -76,8 +76,6 @@ bool isAllowedInName (juce::juce_wchar character)
     return isLatinLetterOrDigit || isChinese || character == '_';
 }
 
-bool isAccepted (const juce::var& answer, auto status) { return status != dvex::getter_indicator::failed && readInt (answer, "code") == 200; }
-
 // What the user is told when the server has refused a change.
 juce::String readReason (const juce::var& answer)
 {
