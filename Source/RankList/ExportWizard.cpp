@@ -28,6 +28,7 @@ static juce::String getExportedValue (CQuotationViewBase& view, const std::strin
     return cell != nullptr ? cell->text : juce::String();
 }
 
+// Writes a line for each row. Only the rows on screen have quotes: the others are exported, too, if no chosen column needs a quote.
 juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& columnKeys, const juce::File& target)
 {
     const juce::juce_wchar separator = target.hasFileExtension ("txt") ? '\t' : ',';

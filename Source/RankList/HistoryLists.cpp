@@ -123,7 +123,7 @@ void CBlockListComponent::selectSector (const juce::String& code)
         return;
     const bool hasListArrived = model->getRow (0) != nullptr;
     if (hasListArrived)
-        return selectStock (code);
+        return selectStock (code);                       // selects any row by its code, and shows it in the linked panels
     selectWhenListChanges (code);
     showInLinkedPanels (code);
 }
@@ -150,16 +150,15 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
         showInitialList();
 }
 
-// Lists the members of a sector that the user has chosen in another panel.
+// Lists the members of a sector that the user has chosen in another panel. A page that he comes back to opens with its former list.
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
-    const bool wouldReplaceRestoredList = isReopened() && isFromOpeningPage (command);
-    if (wouldReplaceRestoredList)
+    const bool keepsFormerList = isReopened() && isFromOpeningPage (command);
+    if (keepsFormerList)
         return;
-    const auto codeOfSector = command.getText ("Code");
-    if (command.is (HubCommand::stockChosen))
-        showMembers (codeOfSector, command.getInt64 ("Time"));
-    else if (command.is (HubCommand::selectSector))
+    if (command.is (HubCommand::stockChosen))            // The sector is the row that the user has chosen in a list.
+        showMembers (command.getText ("Code"), command.getInt64 ("Time"));
+    else if (command.is (HubCommand::selectSector))      // It was clicked in a chart, not in a list.
         showMembers (command.getText ("BlockPath"), chosenDay);
 }
 
@@ -175,7 +174,7 @@ void CStarStockComponent::showMembers (const juce::String& sector, int64_t day)
     if (sector.isNotEmpty() && ! isNewSector (sector, day))
         return;
     chosenDay = day;
-    setBlock (sector);
+    setBlock (sector);                                   // lists the members, and selects the first, which the linked panels then show
     if (sector.isEmpty())
         showInLinkedPanels ({});
 }

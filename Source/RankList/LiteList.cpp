@@ -21,7 +21,7 @@ int getColourOfChange (double percent)
 
 int getRoomFor (const juce::String& text, const juce::Font& font) { return getTextWidth (font, text) + 5; }
 
-enum MenuId { removeItem = 1, companyDataItem, batchItem, groupsItem, firstGroupToAddTo = 100, firstGroupToRemoveFrom = 200 };
+enum MenuId { removeItem = 1, companyDataItem, batchItem, groupsItem, firstAddToGroupItem = 100, firstRemoveFromGroupItem = 200 };
 }
 
 // Lists the securities that the user has looked at last, or a group of his watch list: the one that the parameters name, or else the default.
@@ -110,13 +110,13 @@ void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
         showGroup (GroupName (command.getText ("GroupName")));
 }
 
-// Selects the security that the page shows, if the list has it, or the first row if there is none. Scrolls there, unless it was selected already.
+// Selects the security that the page shows, or the first row if the page shows none. Scrolls there, unless it was selected already.
 void CLiteQuotationComponent::selectStock (const juce::String& code)
 {
     codeOnPage = code;
     constexpr int firstRow = 0;
     const int row = code.isEmpty() ? firstRow : model->rowOfCode (code.toStdString());
-    if (row < 0)
+    if (row < 0)                                         // not in this list, which scrolls as soon as it has a security to select
         return scrollAtNextSelection();
     const bool dontScroll = code == selectedCode;
     selectedCode = code;
@@ -191,16 +191,16 @@ void CLiteQuotationComponent::addRowItems (PopupMenu& menu, GroupMenus& groupMen
 {
     if (listsRecentStocks)
     {
-        groupMenus.addTo (menu, "加入自选"_s, firstGroupToAddTo, { code }, GroupChange::add);
-        groupMenus.addTo (menu, "删除自选"_s, firstGroupToRemoveFrom, { code }, GroupChange::remove);
+        groupMenus.addTo (menu, "加入自选"_s, firstAddToGroupItem, { code }, GroupChange::add);
+        groupMenus.addTo (menu, "删除自选"_s, firstRemoveFromGroupItem, { code }, GroupChange::remove);
         menu.addItem (companyDataItem, "个股资料"_s);
         return;
     }
     menu.addItem (removeItem, "删除自选股"_s);
     menu.addItem (companyDataItem, "个股资料"_s);
-    if (getWatchLists().openBatchOperation != nullptr)
+    if (getWatchLists().openBatchOperation != nullptr)   // set by the part of the program that has this dialog
         menu.addItem (batchItem, "代码批量操作"_s);
-    groupMenus.addTo (menu, "加入自选板块"_s, firstGroupToAddTo, { code }, GroupChange::add);
+    groupMenus.addTo (menu, "加入自选板块"_s, firstAddToGroupItem, { code }, GroupChange::add);
     if (getWatchLists().manageGroups != nullptr)
         menu.addItem (groupsItem, "管理自选组合"_s);
 }
@@ -264,7 +264,7 @@ void CLiteQuotationComponent::backgroundClicked (const juce::MouseEvent& event)
         openFullList (juce::String());
 }
 
-// The arrow keys show the security above or below.
+// The arrow keys show the security above or below. If the present one was deleted, the one below has moved up into its row.
 bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
 {
     const bool isUp = key == juce::KeyPress (juce::KeyPress::upKey), isDown = key == juce::KeyPress (juce::KeyPress::downKey);

@@ -13,12 +13,12 @@
 namespace
 {
 constexpr ConstantText periodNames[] { "分时图", "1分钟", "5分钟", "15分钟", "30分钟", "小时", "日", "周", "月" };        // the period menu, with ids from 1
-constexpr int firstMenuEntry = 1, minuteChartId = 1, dayBarsId = 7;
+constexpr int firstPeriodId = 1, minuteChartId = 1, dayBarsId = 7;
 constexpr int maximumCellCount = 16;
 
 // Each chart has a period: this one, or a BarPeriod. They are numbered in the order of the menu, which begins with the minute chart.
 constexpr int minuteChart = -1;
-constexpr int getPeriodOfMenuEntry (int id) { return minuteChart + id - minuteChartId; }
+constexpr int getPeriodById (int id) { return minuteChart + id - minuteChartId; }
 constexpr int periodsOfFourCharts[] { minuteChart, quarterHourBars, hourBars, dayBars };
 
 // The codes of all securities of the same kind, such as all stock indices if the given code is that of an index.
@@ -38,12 +38,12 @@ MultiStockComponent::MultiStockComponent (const PanelContext& context) : BaseCom
 void MultiStockComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    isMainModule = true;
-    tabBar = nullptr;
+    isMainModule = true;                                 // The page's title and security are those of this panel.
+    tabBar = nullptr;                                    // This panel has tabs of another kind, or none.
     if (const auto& tabs = settings["GroupTabBar"]; tabs.isObject())
         setTabBar (std::make_unique<CGroupTabBarComponent> (this), tabs);
     readSettings (settings);
-    if (const auto pageState = getStateToRestore(); pageState["Cells"].isArray())
+    if (const auto pageState = getStateToRestore(); pageState["Cells"].isArray())      // one element for each chart
         restoreCountAndPeriod (pageState);
     rebuildCells();
 }
@@ -71,14 +71,14 @@ void MultiStockComponent::restoreCountAndPeriod (const juce::var& pageState)
 
 int MultiStockComponent::getColumns() const { return static_cast<int> (std::sqrt (cellCount)); }
 
-// The period of a chart, such as a day for each bar. If all charts show the same security, each has another period.
+// The period of a chart, such as a day for each bar. If all charts show the same security, each shows it in a period of its own.
 int MultiStockComponent::periodOfCell (int index) const
 {
     if (! showsPeriodsOfOneSecurity)
-        return getPeriodOfMenuEntry (periodId);
-    if (cellCount == 4)
+        return getPeriodById (periodId);
+    if (cellCount == 4)                                  // too few charts for all periods
         return periodsOfFourCharts[index];
-    return getPeriodOfMenuEntry (firstMenuEntry + index);
+    return getPeriodById (firstPeriodId + index);
 }
 
 // Makes all charts anew. They are empty until showCell gives them a security.
@@ -200,7 +200,7 @@ void MultiStockComponent::selectCellOf (const juce::String& code)
         select (static_cast<int> (cell - cells.begin()));
 }
 
-// Shows the security that the user has chosen. If each chart shows another one, those after it in its list are shown, too.
+// Shows the chosen security: in all charts, or in one of them, with its neighbours from the list in the others.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
@@ -209,7 +209,7 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     readList (command);
     if (showsPeriodsOfOneSecurity)
         showInAllCharts (code);
-    else if (isUserComingBack())
+    else if (isUserComingBack())                         // The charts show what they showed when he left the page.
         restoreCells (stateToRestore);
     else
         showFrom (code);
@@ -222,7 +222,7 @@ void MultiStockComponent::readList (const ComponentCommand& stockChosen)
 {
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");
     params.sourceLinkage = stockChosen.getText ("SourceLinkage");
-    if (stockChosen.get ("StockList").isArray())
+    if (stockChosen.get ("StockList").isArray())         // else the former list stays, even if it lacks the security
         codeList = stockChosen.getTexts ("StockList");
     if (codeList.isEmpty())
         codeList = findSecuritiesOfSameKind (stockChosen.getText ("Code"));
@@ -380,7 +380,7 @@ void MultiStockComponent::mouseWheelMove (const juce::MouseEvent& event, const j
         previousPage();
 }
 
-// Selects the next chart with a security (step 1), or the one before (step -1), row by row.
+// Selects the next chart with a security (step 1), or the one before (step -1), row by row. There are as many rows as columns.
 void MultiStockComponent::selectAlongRows (int step)
 {
     for (int cell = selectedCell + step; juce::isPositiveAndBelow (cell, getColumns() * getColumns()); cell += step)
@@ -434,13 +434,13 @@ bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Opens the minute chart of the selected security. Charts of one security are part of its stock page, which only changes to its minute view.
+// Opens the minute chart of the selected security.
 void MultiStockComponent::openSelected()
 {
     if (getStockCode().isEmpty())
         return;
     if (showsPeriodsOfOneSecurity)
-        openStockDetail (StockView::minute);
+        openStockDetail (StockView::minute);             // These charts are on the security's own page, which only changes its view.
     else
         openStockMinute ({ .sender = getComponentName(), .params = { .code = getStockCode() } });
 }

@@ -22,15 +22,15 @@ constexpr auto nameKey = "b", strongestMemberKey = "aq", volumeKey = "f", lastVo
 
 constexpr double v1::Dyna::* valuesOfTodayOnly[] { &v1::Dyna::orderRatio, &v1::Dyna::change1Minute, &v1::Dyna::change5Minutes, &v1::Dyna::speed };
 
-// Reads a quote of a past day. Values that only the quotes of today have become NaN.
+// Reads a quote of a past day. NaN stands for a value that is unknown, or that only quotes of today have.
 v1::Dyna readQuote (const juce::var& values)
 {
     constexpr int64_t unknownVolume = -1;
     v1::Dyna quote {};
-    for (const auto& [key, price] : priceFields)
-        quote.*price = readDouble (values, key, std::nan (""));
-    for (const auto value : valuesOfTodayOnly)
-        quote.*value = std::nan ("");
+    for (const auto& [key, member] : priceFields)
+        quote.*member = readDouble (values, key, std::nan (""));
+    for (const auto member : valuesOfTodayOnly)
+        quote.*member = std::nan ("");
     quote.name = readText (values, nameKey).toStdString();
     quote.leadingStock = readText (values, strongestMemberKey).toStdString();
     quote.volume = static_cast<int64_t> (readDouble (values, volumeKey));
@@ -51,17 +51,17 @@ std::shared_ptr<v1::Financial> readCompanyFigures (const std::string& code, cons
     return figures;
 }
 
-// Reads what is known of a share on a past day: its quote, the money that flowed into it, and the figures of the company.
+// Reads what is known of a share on a past day: its prices, the money that flowed into it, and the figures of the company.
 PastQuote readPastQuote (const juce::var& row)
 {
     const auto code = readText (row, "stockCode").toStdString();
     const auto moneyFromLargeInvestors = readInt64 (row, "hugeNetData");
-    auto quote = readQuote (readNested (row, "object"));
-    quote.code = code;
-    quote.mainForceNet = static_cast<double> (moneyFromLargeInvestors);
+    auto prices = readQuote (readNested (row, "object"));
+    prices.code = code;
+    prices.mainForceNet = static_cast<double> (moneyFromLargeInvestors);     // Live quotes have it in both places, too.
     const v1::FundFlow moneyFlow { .code = code, .mainForceNet = moneyFromLargeInvestors };
     const auto figures = readCompanyFigures (code, readNested (row, "financialData"));
-    return { .quote = { std::move (quote), moneyFlow }, .financial = figures };
+    return { .quote = { std::move (prices), moneyFlow }, .financial = figures };
 }
 }
 

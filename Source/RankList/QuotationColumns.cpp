@@ -27,15 +27,15 @@ void CQuotationViewBase::applyColumns (ColumnWidths widths)
     updateVisibleRows();
 }
 
-// Keeps the user from sorting and moving those columns that only hold ticks.
+// Keeps the user from sorting and moving those columns that only hold check marks.
 void CQuotationViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 {
     for (auto& column : columns)
-        if (onlyHoldsTicks (column.key))
+        if (onlyHoldsCheckMarks (column.key))
             column.flags = TableColumns::visible | TableColumns::resizable;
 }
 
-bool CQuotationViewBase::onlyHoldsTicks (const juce::String& columnKey) const
+bool CQuotationViewBase::onlyHoldsCheckMarks (const juce::String& columnKey) const
 {
     return columnFilter && columnCategoryOfKey (columnKey) == researchColumn && columnFilter (columnKey);
 }
@@ -102,17 +102,17 @@ void CQuotationViewBase::sortByColumn (int columnId, bool descending)
 
 void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().setColumnVisible (table.getView().findKeyColumn(), visible); }
 
-// Sorts the list by its key column: the money that flowed into each share in a stage, which is a period that the user has chosen.
+// Sorts the list by the money that flowed into each share in the chosen period. A list that is sorted by it already keeps its order.
 void CQuotationViewBase::sortByStageColumn()
 {
-    const int keyColumn = table.getView().findKeyColumn();
-    if (keyColumn < 0)
+    const int moneyColumn = table.getView().findKeyColumn();
+    if (moneyColumn < 0)
         return;
     constexpr bool descending = true;
-    table.getView().showSortArrow (keyColumn, descending);
-    const bool isSortedByKeyColumn = getColumnFieldId (keyColumn) == model->getRequest().sortField;
-    if (! isSortedByKeyColumn)
-        sortOrderChanged (keyColumn, descending);
+    table.getView().showSortArrow (moneyColumn, descending);
+    const bool isSortedByMoney = getColumnFieldId (moneyColumn) == model->getRequest().sortField;
+    if (! isSortedByMoney)
+        sortOrderChanged (moneyColumn, descending);
 }
 
 // The user has dragged a column to another place: the order is kept for all tables of this type.

@@ -140,20 +140,20 @@ void CQuotationData::listMembers()
 void CQuotationData::subscribeSortedMembersIfActive()
 {
     orderSubscription = nullptr;
-    hasOrderFailed = false;
+    hasSortingFailed = false;
     if (! isActive)
         return;
     const LabelExSort order { .blockId = currentRequest.blockId, .fieldId = currentRequest.sortField,
                               .descending = currentRequest.descending, .count = requestedRowCount };
     const auto onAnswer = [this] (const norvek::FullSortResponse& response) { orderArrived (response); };
-    const auto onFailure = [this] { setOrderFailed (true); };
+    const auto onFailure = [this] { setSortingFailed (true); };
     orderSubscription = std::make_unique<LiveObject<IBlockSort>> (order, onAnswer, onFailure);
 }
 
 // The market data library has sorted the members of the block. Its first answer may be empty: the members come with the next one.
 void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
 {
-    setOrderFailed (false);
+    setSortingFailed (false);
     auto members = IBlockSort::to_minimal (response);
     if (members.empty())
         return;
@@ -161,11 +161,11 @@ void CQuotationData::orderArrived (const norvek::FullSortResponse& response)
     rowsChanged();
 }
 
-void CQuotationData::setOrderFailed (bool hasFailedNow)
+void CQuotationData::setSortingFailed (bool hasFailedNow)
 {
-    if (hasOrderFailed == hasFailedNow)
+    if (hasSortingFailed == hasFailedNow)
         return;
-    hasOrderFailed = hasFailedNow;
+    hasSortingFailed = hasFailedNow;
     if (listener != nullptr)
         listener->failedOrRecovered();
 }
@@ -298,7 +298,7 @@ void CQuotationData::reload()
         reloadCompanyFigures();
 }
 
-// Fetches the figures of the companies anew. A list that is sorted by them gets its new order.
+// Forgets the figures of the companies. They are fetched anew when the list is sorted by them, or else when its rows are updated.
 void CQuotationData::reloadCompanyFigures()
 {
     financials.clear();
@@ -440,7 +440,7 @@ int CQuotationData::rowOfCode (const std::string& code) const
 
 void CQuotationData::updateQuotesAndFigures()
 {
-    numberVisibleRows();
+    rememberVisibleRows();                               // so that the row of an arriving quote is found fast
     if (listKind == ListKind::pastDay)
         return;
     updateQuoteSubscriptions();
@@ -452,7 +452,7 @@ void CQuotationData::updateQuotesAndFigures()
         listener->financialsArrived (codesWithNewFigures);
 }
 
-void CQuotationData::numberVisibleRows()
+void CQuotationData::rememberVisibleRows()
 {
     const auto visible = getVisibleRange();
     visibleRowOfCode.clear();
@@ -528,7 +528,7 @@ std::unordered_map<std::string, norvek::GluedQuote> CQuotationData::takeArrivedQ
 void CQuotationData::keepQuote (const std::string& code, const norvek::GluedQuote& message)
 {
     const bool isNewDay = IFullQuoteStock::is_time2clear (message);
-    if (isNewDay)
+    if (isNewDay)                                        // Nothing has been traded yet: the message has no quote, and the former one is out of date.
     {
         quotes.erase (code);
         return;

@@ -92,7 +92,7 @@ public:
 
     // Rows are numbered from the top of the whole list.
     int getNumRows() const;                                                      // the number of members while the first answer is on its way
-    bool hasFailed() const { return orderSubscription != nullptr && hasOrderFailed; }      // the order could not be had, and is asked for again
+    bool hasFailed() const { return orderSubscription != nullptr && hasSortingFailed; }      // the order could not be had, and is asked for again
     const v1::Minimal* getRow (int row) const;                                   // null: not known yet
     std::vector<v1::Minimal> getAllRows() const { return rows; }
     std::vector<v1::Minimal> getVisibleRows() const;
@@ -122,7 +122,7 @@ private:
     bool needsQuotesOfAllRows() const { return listKind == ListKind::givenSecurities && isQuoteField (currentRequest.sortField); }
     void subscribeSortedMembersIfActive();
     void orderArrived (const norvek::FullSortResponse& response);
-    void setOrderFailed (bool hasFailedNow);
+    void setSortingFailed (bool hasFailedNow);
     void stopListUpdates() { orderSubscription = nullptr; listKind = ListKind::givenSecurities; }
     void rowsChanged();
     void putRowsInOrder();
@@ -136,7 +136,7 @@ private:
     void reloadCompanyFigures();
     bool isSectorUnknown() const { return orderSubscription != nullptr && ! orderSubscription->isKnownToLibrary(); }
     bool showsPresentDay() const { return listKind != ListKind::pastDay; }
-    void numberVisibleRows();
+    void rememberVisibleRows();
     void updateQuoteSubscriptions();
     void subscribeQuotes (const std::vector<v1::Minimal>& list);
     std::vector<std::string> fetchFinancials (const std::vector<v1::Minimal>& list);
@@ -150,7 +150,7 @@ private:
     int requestedRowCount = 0;                                                   // how many members of the block are listed
     int firstVisibleRow = 0, numVisibleRows = 0;
     bool isActive = true;
-    bool hasOrderFailed = false;
+    bool hasSortingFailed = false;
     bool sortsWhenQuotesArrive = false;                                          // given securities are sorted once all their quotes are here
 
     std::vector<v1::Minimal> rows;

@@ -73,7 +73,7 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
 }
 
 // Remembers that the user himself has chosen the selected share, and its sector. Both are selected again when he comes back to the page.
-void CQuotationViewBase::confirmSelection()
+void CQuotationViewBase::keepSelectionForNextVisit()
 {
     isSelectedByUser = true;
     if (auto* sectors = findListOfSectors())
@@ -90,7 +90,7 @@ CQuotationViewBase* CQuotationViewBase::findListOfSectors() const
 // Opens the page of a security. The page also gets this list, so that the user can step through it.
 void CQuotationViewBase::openStock (const juce::String& code)
 {
-    confirmSelection();
+    keepSelectionForNextVisit();
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
     const auto securityAndList = makeStockParams (code);
     UsageRecords::getInstance()->recordStockOpened (getPageTitle(), { .code = code, .name = name });
@@ -103,7 +103,7 @@ bool CQuotationViewBase::openProfileOfSelected()
     const auto code = getStockCode();
     if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
         return false;
-    confirmSelection();
+    keepSelectionForNextVisit();
     openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     return true;
 }

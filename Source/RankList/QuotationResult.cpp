@@ -23,14 +23,14 @@ std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_
 // Lists the shares that a search has found, at the place where the user left the list. They are sorted as soon as their order is known.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
-    const auto formerPlace = takePlaceAmong (codes);
-    listUnsorted (codes, formerPlace.code);
-    restorePlace (formerPlace);
+    const auto formerPlace = takeFormerPlace (codes);
+    listUnsorted (codes, formerPlace.code);              // This share is selected as soon as the list is sorted.
+    restorePlace (formerPlace);                          // scrolls there
     showInChosenOrder (codes);
 }
 
 // Where the user had scrolled to when he left the page, and the share that he had selected, if it's still listed.
-CQuotationViewBase::Place CQuotationViewWithResult::takePlaceAmong (const std::vector<std::string>& codes)
+CQuotationViewBase::Place CQuotationViewWithResult::takeFormerPlace (const std::vector<std::string>& codes)
 {
     if (codes.empty())
         return {};
@@ -44,10 +44,10 @@ CQuotationViewBase::Place CQuotationViewWithResult::takePlaceAmong (const std::v
 // Lists securities that aren't in order yet. As soon as they are, one of them is selected.
 void CQuotationViewWithResult::listUnsorted (const std::vector<std::string>& codes, const juce::String& codeToSelect)
 {
-    resetToTop (codeToSelect);
+    resetToTop (codeToSelect);                           // remembers the code until then
     forgetOrderByQuotes();
     model->reset();
-    listUnselected (codes);
+    listSelectingNone (codes);
     refreshRows();
 }
 
@@ -71,13 +71,13 @@ void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce
     CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 }
 
-// Chooses the sector or market whose order the next result takes over.
+// Chooses a sector or market. The library sorts its shares, and the next result is listed in the same order.
 void CQuotationViewWithResult::setBlockToSortLike (const juce::String& blockId)
 {
     if (blockToSort == blockId)
         return;
     blockToSort = blockId;
-    forgetOrderByQuotes();
+    forgetOrderByQuotes();                               // that of the former sector or market
 }
 
 void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
@@ -146,11 +146,11 @@ bool CQuotationViewWithResult::isNewOrderRequested() const
     return requestedOrder.sortField == chosenOrder.sortField && requestedOrder.descending == chosenOrder.descending;
 }
 
-// Asks the market data library for the order that the user has chosen. As it only sorts whole sectors or markets, it sorts one of these.
+// Asks the market data library for the order that the user has chosen. It only sorts whole sectors or markets: the list takes over the order of one.
 void CQuotationViewWithResult::requestNewOrder()
 {
     if (isNewOrderRequested())
-        return sortedBlock->list->reload();
+        return sortedBlock->list->reload();              // asks once more if the library didn't know the sector
     const auto& order = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
     sortedBlock->list->request ({ .blockId = blockToSort.toStdString(), .sortField = order.sortField, .descending = order.descending });

@@ -359,12 +359,12 @@ void CQuotationViewBase::deselect()
 void CQuotationViewBase::selectAgain()
 {
     if (allSelectedCodes.isEmpty())
-        return selectFirstOrClickedRow();
+        return selectFirstOrClickedRow();                // The user may have clicked a row before its security had loaded.
     const int row = model->rowOfCode (toStd (selectedCode));
-    if (row != noRow && mustScrollToSelection)
+    if (row != noRow && mustScrollToSelection)           // only in a new list, where a single security is to be selected
         selectRowAndScrollThere (row);
     else
-        restoreSelection (row);
+        restoreSelection (row);                          // selects all of them, even if the last one (row) is gone
 }
 
 // Marks the selected securities in the rows where they stand now.
@@ -404,9 +404,9 @@ void CQuotationViewBase::selectFirstOrClickedRow()
 {
     if (! hasLoaded (rowToSelectNext))
         return;
-    const bool wasClickedByUser = ! table.getSelectedRows().isEmpty();
+    const bool wasClickedByUser = ! table.getSelectedRows().isEmpty();   // Until he clicks, a new list has no selected row.
     selectRowWithoutScrolling (rowToSelectNext);
-    isSelectedByUser = wasClickedByUser;
+    isSelectedByUser = wasClickedByUser;                 // Selecting the row has set it to true.
 }
 
 void CQuotationViewBase::rowsRemoved()
@@ -448,8 +448,8 @@ void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 {
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
-    shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    rowToSelectNext = code.isEmpty() ? row : noRow;
+    shiftAnchorCode = getCellCode (table.getView().getAnchorRow());      // where a choice with Shift begins
+    rowToSelectNext = code.isEmpty() ? row : noRow;      // A row without a code hasn't loaded yet: it's selected again when it has.
     mustScrollToSelection = false;
     isSelectedByUser = true;
 }
@@ -620,7 +620,7 @@ bool CQuotationViewBase::changeWatchListByKey (int keyCode)
     const auto defaultList = getDefaultGroup();
     if (keyCode == juce::KeyPress::insertKey)
         addToMyStock (defaultList);
-    else
+    else if (keyCode == juce::KeyPress::deleteKey)
         removeFromMyStock (isMyStockView() ? getMyStockGroup() : defaultList);
     return true;
 }
@@ -655,14 +655,14 @@ void CQuotationViewBase::updateRiskNotice()
         table.getView().scrollToRow (table.getRowCount());
 }
 
-// True if the last row is in sight, or hidden only by the notice on risks.
+// True if the last row is in sight, or would be without the notice on risks, which makes the table shorter.
 bool CQuotationViewBase::isScrolledToEnd() const
 {
     const int numRows = table.getRowCount();
     int endOfVisibleRows = table.getView().getVisibleRange().getEnd();
-    const int mostRowsBehindNotice = riskNoticeHeight / table.getView().getRowHeight() + 1;
+    const int mostRowsInPlaceOfNotice = riskNoticeHeight / table.getView().getRowHeight() + 1;   // 1: a row in part
     if (riskNotice->isVisible())
-        endOfVisibleRows += mostRowsBehindNotice;
+        endOfVisibleRows += mostRowsInPlaceOfNotice;
     return numRows > 0 && endOfVisibleRows >= numRows;
 }
 

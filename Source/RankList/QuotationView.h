@@ -120,7 +120,7 @@ protected:
     virtual bool selectPreviousTab();                                            // false: there is none
     bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
     bool openProfileOfSelected();
-    void confirmSelection();
+    void keepSelectionForNextVisit();
     CQuotationViewBase* findListOfSectors() const;
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
     void selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection);
@@ -155,7 +155,7 @@ protected:
 private:
     enum class ColumnWidths { usual, asBefore };
     void applyColumns (ColumnWidths widths);
-    bool onlyHoldsTicks (const juce::String& columnKey) const;
+    bool onlyHoldsCheckMarks (const juce::String& columnKey) const;
     void applyCaption (const juce::var& settings);
     void applyListSettings (const juce::var& settings);
     Place getPlace() const;
@@ -229,8 +229,8 @@ private:
         std::shared_ptr<ns_quote::CQuotationData> list = std::make_shared<ns_quote::CQuotationData>();
     };
 
-    Place takePlaceAmong (const std::vector<std::string>& codes);
-    void listUnselected (const std::vector<std::string>& codes) { model->listener = nullptr; model->setStockList (codes); model->listener = this; }
+    Place takeFormerPlace (const std::vector<std::string>& codes);
+    void listSelectingNone (const std::vector<std::string>& codes) { model->listener = nullptr; model->setStockList (codes); model->listener = this; }
     void listUnsorted (const std::vector<std::string>& codes, const juce::String& codeToSelect);
     void keepPresentOrder (const std::vector<std::string>& codes);
     void showInChosenOrder (const std::vector<std::string>& codes);

@@ -94,8 +94,8 @@ void CRankComponent::periodChosen()
     setNextOrder (period->field, presentOrder.descending);
     renewColumns();
     model->reset();
-    const bool hadSelection = selectedCode.isNotEmpty();
-    loadRanking (hadSelection ? firstRow : noRow);
+    const int rowToSelect = selectedCode.isEmpty() ? noRow : firstRow;       // The selected share may be missing in the new ranking.
+    loadRanking (rowToSelect);
 }
 
 void CRankComponent::lookAndFeelChanged()
@@ -157,11 +157,11 @@ void CRankListComponent::makeRanking (size_t number)
     lists[number]->followsOtherPanels = false;
     lists[number]->show ({ .componentName = getComponentName() + "_" + juce::String (number + 1), .pageTitle = getPageTitle() }, settings,
                          [number] (const PanelContext& context) { return std::make_unique<CRankComponent> (context, number); });
-    showSelectionInOtherPanels (*this, getRanking (number), [this, number] { deselectOthers (number); });
+    showSelectionInOtherPanels (*this, getRanking (number), [this, number] { deselectOtherRankings (number); });
 }
 
 // Takes back the selection in all other rankings when the user selects a share in this one.
-void CRankListComponent::deselectOthers (size_t list)
+void CRankListComponent::deselectOtherRankings (size_t list)
 {
     if (listWithSelection == list)
         return;
@@ -205,7 +205,7 @@ juce::var CRankListComponent::getPageState() const
 
 void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id)); }
 
-// Ranks the shares of a sector or market in all lists. In one of the lists, the first share is selected.
+// Ranks the shares of a sector or market in all lists. In one of them, a share is selected: that of the user's last visit, or else the first.
 void CRankListComponent::setBlockForAll (const juce::String& blockId)
 {
     if (blockId.isEmpty())
@@ -213,8 +213,8 @@ void CRankListComponent::setBlockForAll (const juce::String& blockId)
     block = blockId;
     for (size_t i = 0; i < lists.size(); ++i)
     {
-        const int rowToSelect = i == listWithSelection ? firstRow : CQuotationViewBase::noRow;
-        getRanking (i).showBlockAsUserLeftIt (blockId, rowToSelect);
+        const int rowIfNoneWasSelected = i == listWithSelection ? firstRow : CQuotationViewBase::noRow;
+        getRanking (i).showBlockAsUserLeftIt (blockId, rowIfNoneWasSelected);
     }
 }
 
@@ -223,7 +223,7 @@ bool CRankListComponent::keyPressed (const juce::KeyPress& key)
 {
     if (key.getKeyCode() == juce::KeyPress::escapeKey)
         return tabBar != nullptr && tabBar->selectPreviousTab();
-    return BaseComponent::keyPressed (key);
+    return getRanking (listWithSelection).keyPressed (key);
 }
 
 void CRankListComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::pageGaps)); }

@@ -48,7 +48,7 @@ private:
     void restoreLists (const juce::var& formerState);
     void setBlockForAll (const juce::String& blockId);
     void makeRanking (size_t number);
-    void deselectOthers (size_t list);
+    void deselectOtherRankings (size_t list);
 
     std::array<std::unique_ptr<InnerPanel>, 9> lists;
     size_t listWithSelection = 0;                        // the only one with a selected row

@@ -76,7 +76,7 @@ void CRelationBlockComponent::loadRelatedBlocks()
         restoreSelection();
 }
 
-// Selects the sector and the member that the user had selected when he left the page, unless the share has left this sector.
+// Selects the sector and the member that the user had selected when he left the page, unless the page's share has left that sector.
 void CRelationBlockComponent::restoreSelection()
 {
     const auto formerSelection = std::exchange (selectionToRestore, {});
@@ -84,7 +84,7 @@ void CRelationBlockComponent::restoreSelection()
     const bool hasShareLeftSector = formerSector.isNotEmpty() && ! isSectorListed (formerSector);
     if (hasShareLeftSector)
         return;
-    selectSector (formerSector);
+    selectSector (formerSector);                         // Without a code, the selection stays as it is.
     getMemberList().restoreListState (formerSelection["OrderOfMembers"]);
     getMemberList().setBlock (getSelectedSector(), readText (formerSelection, "Member"));
 }

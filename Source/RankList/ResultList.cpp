@@ -40,21 +40,21 @@ CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : C
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    const auto restoredOrder = model->getRequest();
-    const auto formerSelection = takePlaceToRestore (restoredOrder.blockId).code;
-    if (formerSelection.isNotEmpty())
+    const auto restoredRequest = model->getRequest();
+    const auto codeSelectedBefore = takePlaceToRestore (restoredRequest.blockId).code;
+    if (codeSelectedBefore.isNotEmpty())
     {
-        selectWhenListChanges (formerSelection);
-        showInLinkedPanels (formerSelection);
+        selectWhenListChanges (codeSelectedBefore);
+        showInLinkedPanels (codeSelectedBefore);
     }
-    model->sortRows (restoredOrder.sortField, restoredOrder.descending);
+    model->sortRows (restoredRequest.sortField, restoredRequest.descending);     // The rows were listed before their order was restored.
 }
 
-// Keeps the list's order and its selected share, also one that the list has selected by itself. It may not be first when the user comes back.
+// Keeps the list's order and its selected share.
 juce::var CRecentBrowseComponent::getPageState() const
 {
     const auto listState = getListState();
-    listState.getDynamicObject()->setProperty ("Code", getStockCode());
+    listState.getDynamicObject()->setProperty ("Code", getStockCode());      // missing so far if the user hasn't selected it himself
     return makeObject ({ { "List", listState } });
 }
 

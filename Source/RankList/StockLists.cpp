@@ -35,8 +35,8 @@ void StockListComponent::prepareTabs()
 {
     tabBar->reportsClicksOnCurrentTab = true;
     if (isReopened())
-        showSectorOnTab();
-    tabOfListedShares = tabBar->getCurrentTabName();
+        showSectorOnTab();                               // the sector whose shares the user saw when he left the page
+    tabOfShownList = tabBar->getCurrentTabName();
 }
 
 // Writes the name of the listed sector on the tab for its kind: industries, concepts or regions.
@@ -48,7 +48,7 @@ void StockListComponent::showSectorOnTab()
     if (tabName.isEmpty())
         return;
     tabBar->selectTabByName (tabName);
-    tabBar->renameCurrentTab (juce::String (sector.name));
+    tabBar->renameCurrentTab (juce::String (sector.name));   // changes only the text that the user reads
     lastSectorOfTab[tabName] = code;
 }
 
@@ -60,7 +60,7 @@ void StockListComponent::tabChanged (const TabEvent& tab)
     if (const auto* sectorTab = findRow (sectorTabs, &SectorTab::id, tab.id))
         return sectorTabChosen (tab, sectorTab->type);
     removeSectorNames (tab.bar);
-    tabOfListedShares = tab.id;
+    tabOfShownList = tab.id;
     setBlock (findBlockOfTab (tab.id));
 }
 
@@ -97,17 +97,17 @@ void StockListComponent::showSector (const juce::String& code)
     takeKeyboardFromMenu();
     if (code.isEmpty())
         return undoTabClick();
-    tabOfListedShares = tabBar->getCurrentTabName();     // "hangye" for industries, whatever the user reads on the tab
-    lastSectorOfTab[tabOfListedShares] = code;
+    tabOfShownList = tabBar->getCurrentTabName();        // "hangye" for industries, whatever the user reads on the tab
+    lastSectorOfTab[tabOfShownList] = code;
     tabBar->restoreTabTexts();
-    tabBar->renameCurrentTab (findName (code));
+    tabBar->renameCurrentTab (findName (code));          // changes only the text that the user reads
     setBlock (code);
 }
 
 // Goes back to the tab whose shares are still listed. As this list isn't told of it, the shares don't load again.
 void StockListComponent::undoTabClick()
 {
-    const bool isListedTabCurrent = tabBar->getCurrentTabName() == tabOfListedShares;
+    const bool isListedTabCurrent = tabBar->getCurrentTabName() == tabOfShownList;
     if (isListedTabCurrent)
         return;
     tabBar->setListener (nullptr);
@@ -139,10 +139,10 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// Selects an index that the user has chosen elsewhere on the page, and opens the list in which he chose it. A page opens as he left it, though.
+// Selects an index that the user has chosen elsewhere on the page, and opens the list in which he chose it.
 void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
 {
-    if (keepsFormerSelection())
+    if (keepsFormerSelection())                          // The user comes back to the page, which opens as he left it.
         return;
     if (sourceList.isNotEmpty())
     {

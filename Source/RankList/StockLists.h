@@ -30,7 +30,7 @@ private:
 
     std::map<juce::String, juce::String> lastSectorOfTab;
     bool isGoingBackToTab = false;
-    juce::String tabOfListedShares;                      // the current tab is another one while the user chooses a sector
+    juce::String tabOfShownList;                         // the current tab is another one while the user chooses a sector
 };
 
 class HuShenIndexComponent : public StockListComponent   // panel "HuShenIndexList"
