@@ -92,24 +92,24 @@ juce::Point<int> PositionImageCom::getMarkerOffset (int score)
     return { -(int) std::lround (std::cos (angle) * arcRadius), -(int) std::lround (std::sin (angle) * arcRadius) };
 }
 
-// A half circle with its title. The left end stands for the score -100, the right end for 100.
+// Draws a half circle with its title inside and the lowest and highest score below. If the present score is known, it is drawn, too.
 void PositionImageCom::paint (juce::Graphics& g)
 {
-    auto area = getLocalBounds().withTrimmedTop (arcTop);
-    const auto halfCircle = area.removeFromTop (arcHeight).reduced (20, 0);
+    const auto halfCircle = getLocalBounds().withTop (arcTop).withHeight (arcHeight).reduced (20, 0);
     const auto& gauge = getGauge (aspect);
     g.drawImage (findPicture (gauge.picture), halfCircle.toFloat(), juce::RectanglePlacement::centred);
     g.setColour (darkText);
     g.setFont (makeYaHeiFont (24.0f));
     drawText (g, gauge.title, halfCircle.withTrimmedTop (halfCircle.getHeight() - gaugeTitleHeight), juce::Justification::centred, false);
 
-    area.removeFromTop (12);                             // The marker of the score reaches so far below the half circle.
+    constexpr int gap = 12, labelWidth = 40;
+    const auto rowBelow = getLocalBounds().withTop (halfCircle.getBottom() + gap);
     g.setColour (greyText);
     g.setFont (makeYaHeiFont (18.0f));
-    drawText (g, "-100", area.removeFromLeft (40), juce::Justification::centred, false);
-    drawText (g, "100", area.removeFromRight (40), juce::Justification::centredLeft, false);
+    drawText (g, "-100", rowBelow.withWidth (labelWidth), juce::Justification::centred, false);
+    drawText (g, "100", rowBelow.withLeft (getWidth() - labelWidth), juce::Justification::centredLeft, false);
     if (score != noScore)
-        drawScore (g, halfCircle, area.expanded (10, 0));
+        drawScore (g, halfCircle, rowBelow.reduced (30, 0));
 }
 
 // Writes the score into the half circle and its meaning below. A ring marks the place of the score on the half circle.
@@ -167,16 +167,16 @@ void PositionAnalysis::resized()
 }
 
 //======================================================================================================================
-// The banner of the page. It also shows when people were last advised to hold shares.
+// The banner of the page. Whenever new advice to hold shares arrives, the banner shows the time of the advice.
 PositionDiaplay::PositionDiaplay (PositionData& positionData) : data (positionData)
 {
     changes = positionData.historyChanged.subscribe ([this]
     {
         const auto& history = data.getHistory();
-        const auto latestAdvice = history.empty() ? PositionRecord() : history.rbegin()->second;
-        const bool advisesToHoldShares = latestAdvice.weightScore != 0;
+        const auto newAdvice = history.empty() ? PositionRecord() : history.rbegin()->second;
+        const bool advisesToHoldShares = newAdvice.weightScore != 0;
         if (advisesToHoldShares)
-            timeOfAdvice = "更新时间 "_s + juce::Time (latestAdvice.modifyTime * 1000).formatted ("%Y-%m-%d %H:%M");
+            timeOfAdvice = "更新时间 "_s + juce::Time (newAdvice.modifyTime * 1000).formatted ("%Y-%m-%d %H:%M");
         repaint();
     });
 }

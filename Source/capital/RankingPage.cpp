@@ -164,13 +164,13 @@ juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
     return makeObject (pageState);
 }
 
-// The state of the list of sectors. If the user has selected only a share, the sector of this share counts as selected.
+// The state of the list of sectors. If the user has selected only a share, the sector of the selected share counts as selected.
 juce::var RankingPage::getStateOfSectors() const
 {
     auto state = getSectorList().getListState();
     const bool isOnlyShareSelected = hasSelection (getShareList().getListState()) && ! hasSelection (state);
     if (isOnlyShareSelected)
-        setSelection (state, getSectorOfListedShares());
+        setSelection (state, getSectorOfSelectedShare());
     return state;
 }
 
@@ -226,17 +226,16 @@ void RankingPage::search (const juce::String& code, SearchIn scope)
         showFoundShare (code.toStdString());
 }
 
-// Shows a sector that the user has searched for, on the tab whose block contains it.
+// Shows a sector that the user has searched for, on the tab that contains the sector.
 void RankingPage::showFoundSector (const juce::String& sector, SearchIn scope)
 {
-    const auto blockOfTab = sectorListOfBlock (sector);
-    const bool isOnOtherTab = blockOfTab != currentBlock;
-    if (blockOfTab.isEmpty() || (isOnOtherTab && scope == SearchIn::currentTab))
+    const auto tab = findTabOf (sector);
+    if (tab.isEmpty() || (! isCurrentTab (tab) && scope == SearchIn::currentTab))
         return showLists (Lists::none);
-    if (isOnOtherTab)
-        selectTab (blockOfTab);
+    if (! isCurrentTab (tab))
+        selectTab (tab);
     prepareForSectors();
-    getSectorList().showFound ({ sector.toStdString() }, blockOfTab);
+    getSectorList().showFound ({ sector.toStdString() }, tab);
 }
 
 // Shows this share, and above it those sectors of the current tab to which the share belongs.

@@ -72,11 +72,13 @@ private:
     void makeListIn (InnerPanel& panel, const juce::String& listName, int columnSet, const juce::var& pageSettings);
     BaseComponent* getMainInnerPanel() const override;   // the list in use
     void showLists (Lists lists);
-    juce::String getSectorOfListedShares() const { return getSectorList().getStockCode(); }
+    juce::String getSectorOfSelectedShare() const { return getSectorList().getStockCode(); }
     void showAllSectors();
     void prepareForSectors();
     void showAllShares();
     bool isAlreadyShown (const juce::String& block) const;
+    static juce::String findTabOf (const juce::String& sector) { return sectorListOfBlock (sector); }
+    bool isCurrentTab (const juce::String& tab) const { return tab == currentBlock; }
     bool hasListFailed() const;
     void useUpperList();
     void focusListInUse();

@@ -16,8 +16,8 @@ public:
     QZBubble() : font (makeYaHeiFont (22.0f)) { setWantsKeyboardFocus (false); }
     ~QZBubble() override { clearSingletonInstance(); }
 
-    // Shows a text for two seconds. A short text stands in the middle, a long one reaches further to the right.
-    void showMessage (const juce::String& newText, BubbleIcon newIcon, juce::Point<int> centre)
+    // Shows a text for two seconds, in a small window around a point of the screen.
+    void showMessage (const juce::String& newText, BubbleIcon newIcon, juce::Point<int> point)
     {
         setOpaque (! juce::Desktop::canUseSemiTransparentWindows());
         addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresMouseClicks);
@@ -25,8 +25,8 @@ public:
 
         text = newText;
         icon = newIcon;
-        constexpr int widthForShortText = 220, height = 80, textMargins = 100;
-        setBounds (centre.x - widthForShortText / 2, centre.y - height / 2, getTextWidth (font, text) + textMargins, height);
+        constexpr int widthLeftOfPoint = 110, height = 80, textMargins = 100;
+        setBounds (point.x - widthLeftOfPoint, point.y - height / 2, getTextWidth (font, text) + textMargins, height);
         setVisible (true);
         constexpr bool takesKeyboard = false;
         toFront (takesKeyboard);

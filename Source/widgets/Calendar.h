@@ -108,7 +108,8 @@ private:
     void openCalendar();
     std::unique_ptr<CCalendar> makeCalendar();
     Day getChosenOrLatestDay() const;
-    std::optional<MonthRange> getMonthsBackAndForward (Day shownMonth) const;
+    Day getDayToShow() const;
+    std::optional<MonthRange> getMonthRange (Day shownMonth) const;
     void dateSelected (Day newDay) override;
     void timerCallback() override;
 

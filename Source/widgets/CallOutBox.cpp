@@ -21,13 +21,13 @@ juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placemen
     const juce::Rectangle<int> box (size.x, size.y);
     const int right = target.getRight() + distance, left = target.getX() - distance;
     const int below = target.getBottom() + distance, above = target.getY() - distance;
-    const int slightlyAboveMiddle = target.getCentreY() - size.y / 5, slightlyBelowMiddle = target.getCentreY() + size.y / 5;
+    const int topOfLowerBox = target.getCentreY() - size.y / 5, bottomOfHigherBox = target.getCentreY() + size.y / 5;
     switch (placement)
     {
-        case CallOut::rightLower:     return box.withX (right).withY (slightlyAboveMiddle);
-        case CallOut::rightHigher:    return box.withX (right).withBottomY (slightlyBelowMiddle);
-        case CallOut::leftLower:      return box.withRightX (left).withY (slightlyAboveMiddle);
-        case CallOut::leftHigher:     return box.withRightX (left).withBottomY (slightlyBelowMiddle);
+        case CallOut::rightLower:     return box.withX (right).withY (topOfLowerBox);
+        case CallOut::rightHigher:    return box.withX (right).withBottomY (bottomOfHigherBox);
+        case CallOut::leftLower:      return box.withRightX (left).withY (topOfLowerBox);
+        case CallOut::leftHigher:     return box.withRightX (left).withBottomY (bottomOfHigherBox);
         case CallOut::belowFromLeft:  return box.withX (target.getX()).withY (below);
         case CallOut::belowFromRight: return box.withRightX (target.getRight()).withY (below);
         case CallOut::aboveFromLeft:  return box.withX (target.getX()).withBottomY (above);
@@ -217,18 +217,18 @@ bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Closes the box after a click outside it.
+// Closes the box after a click outside it. A click on the button that has opened the box must not open it again.
 void CFixDockCallOutBox::inputAttemptWhenModal()
 {
-    const bool isOnButton = options.target.contains (juce::Desktop::getMousePosition());
-    if (isOnButton)
-        closeAfterClickOnButton();
+    const bool isOnOpeningButton = options.target.contains (juce::Desktop::getMousePosition());
+    if (isOnOpeningButton)
+        closeWhenClickEnds();
     else
         close();
 }
 
-// Closes the box when the user releases the mouse button, or the same click would open it again. A double click leaves it open.
-void CFixDockCallOutBox::closeAfterClickOnButton()
+// Closes the box when the user releases the mouse. A double click leaves the box open, as its first click has just opened the box.
+void CFixDockCallOutBox::closeWhenClickEnds()
 {
     const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
     if (! isDoubleClick)
@@ -248,17 +248,18 @@ void CFixDockCallOutBox::timerCallback()
         close();
 }
 
-// In its first second, the box takes the keyboard back if another window of the program gets it.
+// In its first second, the box takes the keyboard back if another window of the program has got it.
 void CFixDockCallOutBox::keepKeyboardAfterOpening()
 {
     if (keyboardTicksLeft == 0)
         return;
     --keyboardTicksLeft;
     auto* window = getPeer();
-    const bool hasWindowLostKeyboard = window != nullptr && ! window->isFocused() && juce::Process::isForegroundProcess();
-    const bool isContentFocused = content->hasKeyboardFocus (true);      // may still be true when the window has lost the keyboard
-    if (hasWindowLostKeyboard && isContentFocused)
+    const bool hasLostKeyboard = window != nullptr && ! window->isFocused() && juce::Process::isForegroundProcess();
+    if (! hasLostKeyboard)
+        return;
+    if (content->hasKeyboardFocus (true))                // the toolkit hasn't noticed the loss, and would ignore grabKeyboardFocus
         window->grabFocus();
-    else if (hasWindowLostKeyboard)
+    else
         content->grabKeyboardFocus();
 }

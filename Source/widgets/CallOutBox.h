@@ -46,7 +46,7 @@ private:
     void open();
     bool isOpen() const { constexpr bool onlyIfForemost = false; return isCurrentlyModal (onlyIfForemost); }
     void close();
-    void closeAfterClickOnButton();
+    void closeWhenClickEnds();
     void timerCallback() override;
     void keepKeyboardAfterOpening();
 

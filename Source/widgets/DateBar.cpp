@@ -135,7 +135,7 @@ Day CDateBar::getChosenOrLatestDay() const
 }
 
 // How many months the user can turn back and forward in the calendar, if that is limited.
-std::optional<MonthRange> CDateBar::getMonthsBackAndForward (Day shownMonth) const
+std::optional<MonthRange> CDateBar::getMonthRange (Day shownMonth) const
 {
     if (monthRangeOfOwner)
         return monthRangeOfOwner;
@@ -144,14 +144,22 @@ std::optional<MonthRange> CDateBar::getMonthsBackAndForward (Day shownMonth) con
     return MonthRange { .back = countMonths (limits.earliest, shownMonth), .forward = countMonths (shownMonth, limits.latest) };
 }
 
-// Makes the calendar in which the user chooses a day.
-std::unique_ptr<CCalendar> CDateBar::makeCalendar()
+// The day whose month the calendar shows when it opens.
+Day CDateBar::getDayToShow() const
 {
     const auto chosenOrLatestDay = getChosenOrLatestDay();
-    auto newCalendar = clearable ? std::make_unique<CCalendar> (day, placeholder) : std::make_unique<CCalendar> (chosenOrLatestDay);
-    newCalendar->showMonth (isSet (limits.earliest) ? std::max (chosenOrLatestDay, limits.earliest) : chosenOrLatestDay);
-    if (const auto months = getMonthsBackAndForward (newCalendar->getShownMonth()))
-        newCalendar->setMonthRange (*months);
+    return isSet (limits.earliest) ? std::max (chosenOrLatestDay, limits.earliest) : chosenOrLatestDay;
+}
+
+// Makes the calendar in which the user chooses a day. In some calendars, he can also clear his choice.
+std::unique_ptr<CCalendar> CDateBar::makeCalendar()
+{
+    const auto selectedDay = clearable ? day : getChosenOrLatestDay();
+    const auto textOfClearButton = clearable ? placeholder : juce::String();
+    auto newCalendar = std::make_unique<CCalendar> (selectedDay, textOfClearButton);
+    newCalendar->showMonth (getDayToShow());
+    if (const auto monthRange = getMonthRange (newCalendar->getShownMonth()))
+        newCalendar->setMonthRange (*monthRange);
     newCalendar->setDayLimits (limits);
     newCalendar->setAllowedDays (allowedDays);
     newCalendar->setExcludedDays (excludedDays);

@@ -59,17 +59,16 @@ CQZCommonDialog::~CQZCommonDialog()
     removeMouseListener (this);
 }
 
-// Opens a desktop window for the dialog, unless it was made for a place within another window. The window needs the keyboard, or its cross doesn't
-// work, and is moved before it opens, or it may end up in the upper left corner.
+// Opens a desktop window for the dialog, unless the dialog belongs within another window.
 void CQZCommonDialog::joinDesktop()
 {
     if (! belongsOnDesktop || isOnDesktop())
         return;
 
-    const bool contentTakesKeyboard = createKeyboardFocusTraverser()->getDefaultComponent (this) != nullptr;
-    if (! contentTakesKeyboard)
-        setWantsKeyboardFocus (true);
-    platform::moveToMainScreen (*this);
+    const auto* controlForKeyboard = createKeyboardFocusTraverser()->getDefaultComponent (this);
+    if (controlForKeyboard == nullptr)
+        setWantsKeyboardFocus (true);                    // a window without the keyboard can't be closed by its cross
+    platform::moveToMainScreen (*this);                  // an open window might end up in the upper left corner
     juce::TopLevelWindow::addToDesktop();
 }
 
@@ -155,13 +154,13 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Whether a window still gets its keys and clicks while the dialog is open. Those for a window that is closing must not reach the dialog.
+// Whether a window still gets its own keys and clicks while the dialog is open. Those of other windows go to the dialog.
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
     if (target == nullptr)
         return false;
     const auto* window = target->getTopLevelComponent();
-    const bool isClosing = ! window->isVisible();
+    const bool isClosing = ! window->isVisible();        // the last click in a closing window isn't meant for the dialog
     return isClosing || canBeUsedBesideDialogs (*window);
 }
 

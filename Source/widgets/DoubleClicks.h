@@ -4,14 +4,16 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// To be asked once at each double click: true if it is in fact the third of three quick clicks, and false again at the fourth.
+// Recognises the third of three quick clicks, which the toolkit reports as another double click.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
     static juce::Time lastDoubleClick;
     const auto pause = doubleClick.mouseDownTime - lastDoubleClick;
     const bool isRightAfterDoubleClick = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
     const bool isThird = isRightAfterDoubleClick && doubleClick.getNumberOfClicks() >= 3;
-    lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;
+    lastDoubleClick = doubleClick.mouseDownTime;
+    if (isThird)
+        lastDoubleClick = juce::Time();                  // a fourth quick click completes a new double click
     return isThird;
 }
 

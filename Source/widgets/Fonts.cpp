@@ -49,7 +49,7 @@ size_t findFirstFace (const juce::MemoryBlock& fontFile)
     return isCollection (fontFile) ? (size_t) juce::ByteOrder::bigEndianInt (bytes + fontHeaderSize) : 0;
 }
 
-// Finds the name of a table in a font file, where the names stand in alphabetical order.
+// Finds the name of a table in a font file. In some files, the names are sorted only by their first letter.
 char* findTableName (juce::MemoryBlock& fontFile, std::string_view wantedName)
 {
     constexpr size_t entrySize = 16, nameSize = 4;
@@ -153,7 +153,7 @@ struct MeasuredText
 {
     MeasuredText (const juce::Font& font, const juce::String& textToMeasure) : text (textToMeasure) { getGlyphs (font, text, glyphs, places); }
 
-    bool lacksLetters() const { return glyphs.contains (0); }            // the font doesn't have them
+    bool needsOtherFonts() const { return glyphs.contains (0); }         // its own font lacks some of the letters
     float getWidth() const { return places.getLast(); }
     float getWidthOfFirst (int numLetters) const { return places[numLetters]; }
     bool isBlank (int letter) const { return juce::CharacterFunctions::isWhitespace (text[letter]); }
@@ -210,30 +210,29 @@ juce::Point<float> findStart (float width, const juce::Font& font, juce::Rectang
 }
 }
 
-// Draws a line of text within an area. If the text is too wide, only its beginning is drawn, with three dots if hasDots is true.
+// Draws a line of text within an area. If the text is too wide, it is shortened, and ends with three dots if hasDots is true.
 void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area, juce::Justification justification, bool hasDots)
 {
     if (text.isEmpty() || ! g.clipRegionIntersects (area.getSmallestIntegerContainer()))
         return;
     const auto font = g.getCurrentFont();
     const MeasuredText line (font, text);
-    const bool needsOtherFonts = line.lacksLetters();
-    if (needsOtherFonts || font.isUnderlined())
-        return g.drawText (text, area, justification, hasDots);
+    if (line.needsOtherFonts() || font.isUnderlined())
+        return g.drawText (text, area, justification, hasDots);          // the toolkit finds other fonts, and draws the line below the text
 
-    const auto fittingText = shorten (line, font, area.getWidth(), hasDots);
-    const bool isCentred = justification.testFlags (juce::Justification::horizontallyCentred);
-    const auto shownText = isCentred ? fittingText.trim() : fittingText;
-    if (shownText == text)
-        return drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
-    constexpr bool hasMoreDots = false;
-    drawText (g, shownText, area, justification, hasMoreDots);
+    auto shownText = shorten (line, font, area.getWidth(), hasDots);
+    if (justification.testFlags (juce::Justification::horizontallyCentred))
+        shownText = shownText.trim();                    // blanks at one end would move the letters out of the middle
+    constexpr bool needsMoreDots = false;
+    if (shownText != text)
+        return drawText (g, shownText, area, justification, needsMoreDots);
+    drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
 }
 
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)
 {
     const MeasuredText line (g.getCurrentFont(), text);
-    if (line.lacksLetters())
+    if (line.needsOtherFonts())                          // the toolkit finds them
         return g.drawSingleLineText (text, juce::roundToInt (start.x), juce::roundToInt (start.y));
     drawLetters (g, line, start);
 }

@@ -111,15 +111,6 @@ constexpr RegisteredPicture registeredPictures[]{
 
 bool isPlainName (const juce::String& name) { return name.isNotEmpty() && ! name.startsWithChar ('.') && ! name.containsAnyOf ("/\\:"); }
 
-// Reads a picture, and links it to its copy of twice the size, which screens with a scale show. The picture is invalid if its file is missing.
-juce::Image readPicture (const juce::File& file)
-{
-    auto image = readWebImage (file);
-    if (image.isValid())
-        linkDoubleSizeCopy (image, file);
-    return image;
-}
-
 // Reads a small icon that is compiled into the program. Only its larger copy, for screens with a scale, is a file.
 juce::Image readEmbeddedIcon (int number)
 {
@@ -135,6 +126,15 @@ juce::Image readEmbeddedIcon (int number)
     }
     return {};
 }
+}
+
+// Reads a picture, and links it to its copy of twice the size, which screens with a scale show. The picture is invalid if its file is missing.
+juce::Image readPicture (const juce::File& file)
+{
+    auto image = readWebImage (file);
+    if (image.isValid())
+        linkDoubleSizeCopy (image, file);
+    return image;
 }
 
 Image_Mgr::~Image_Mgr() { clearSingletonInstance(); }

@@ -35,5 +35,6 @@ private:
     JUCE_DECLARE_NON_COPYABLE (Image_Mgr)
 };
 
+juce::Image readPicture (const juce::File& file);
 juce::Image loadImageFile (const juce::String& name);    // <name>.png of the skin; plain names only
 juce::Image getEmbeddedImage (int number);               // for the current skin; invalid for an unknown number

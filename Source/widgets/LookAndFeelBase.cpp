@@ -193,12 +193,12 @@ juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
     return LookAndFeel_V3::createComboBoxTextBox (box);
 }
 
-// Lets the list of a combo box open below the box, where the toolkit would lay the list over the box to keep the chosen item visible.
+// Lets the list of a combo box open below the box. Release 9 of the toolkit covers the box with the list if an item must be visible.
 juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::ComboBox& box, juce::Label& label)
 {
     constexpr int noItem = 0;
     const auto options = LookAndFeel_V3::getOptionsForComboBoxPopupMenu (box, label);
-    return wouldListCoverBox ? options.withItemThatMustBeVisible (noItem) : options;
+    return isToolkitRelease9 ? options.withItemThatMustBeVisible (noItem) : options;
 }
 
 juce::Font LookAndFeelBase::getComboBoxFont (juce::ComboBox& box) { return makeYaHeiFont (std::min (labelHeight, (float) box.getHeight() * 0.8f)); }

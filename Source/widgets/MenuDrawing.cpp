@@ -41,14 +41,14 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
     g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-// Moves a new menu aside: letting go of the mouse would choose the entry under it, and the toolkit closes a submenu that touches its menu.
+// Moves a new menu a little aside if it would choose an entry or close right away.
 juce::Rectangle<int> moveAwayFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
     const bool isUnderMouse = menu.expanded (1, 0).contains (mouse);
-    if (isUnderMouse)
+    if (isUnderMouse)                                    // letting go of the mouse would choose the entry there
         return mouse.x < menu.getCentreX() ? menu.translated (4, 0) : menu.translated (-4, 0);
     const bool isSubmenuOnLeft = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
-    return isSubmenuOnLeft ? menu.translated (-1, 0) : menu;
+    return isSubmenuOnLeft ? menu.translated (-1, 0) : menu;             // there it touches its menu, and the toolkit would close it
 }
 
 struct ReturnKeyOfMenus final : juce::KeyListener

@@ -9,7 +9,7 @@ namespace
 constexpr uint32_t darkText = 0xff333333, grey = 0xff999999, lineColour = 0xffcfcece;
 
 // On the narrow buttons two characters stand apart: 确 定.
-juce::String spaceTwoCharacters (const juce::String& text)
+juce::String putSpaceBetweenTwoCharacters (const juce::String& text)
 {
     return text.length() == 2 ? text.substring (0, 1) + " " + text.substring (1) : text;
 }
@@ -190,11 +190,11 @@ CMessageComponent::CMessageComponent (const MessageText& newText)
       icon (loadSmallIcon (newText.icon)), headingColour (getHeadingColour (newText))
 {
     constexpr int margins = 30;
-    const int headingWidth = getTextWidth (makeYaHeiFont (text.textHeight), text.heading);
-    if (icon.getWidth() + headingWidth + margins > getWidth())
+    const int headingWidth = getTextWidth (makeYaHeiFont (text.textHeight), text.heading), widthBesideIcon = getWidth() - icon.getWidth() - margins;
+    if (headingWidth > widthBesideIcon)
         moveHeadingIntoMessage (text);
-    setOkText (spaceTwoCharacters (text.okText));
-    setCancelText (spaceTwoCharacters (text.cancelText));
+    setOkText (putSpaceBetweenTwoCharacters (text.okText));
+    setCancelText (putSpaceBetweenTwoCharacters (text.cancelText));
 }
 
 // Icon and heading side by side, and the message below.

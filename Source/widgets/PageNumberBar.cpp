@@ -79,7 +79,7 @@ CPageNumberBar::CPageNumberBar()
     constexpr int mostEllipses = 2;
     for (int i = 0; i < mostNumbers + mostEllipses; ++i)
     {
-        auto& button = *numberButtons.emplace_back (std::make_unique<DoubleClickCountsOnce<PageButton>> (juce::String()));
+        auto& button = *numbersAndEllipses.emplace_back (std::make_unique<DoubleClickCountsOnce<PageButton>> (juce::String()));
         button.onClick = [this, &button] { setCurrentPage (button.getPage()); };
         addChildComponent (button);
     }
@@ -90,8 +90,8 @@ CPageNumberBar::CPageNumberBar()
     pageEditor.setKeyboardType (juce::TextInputTarget::numericKeyboard);
     pageEditor.setFont (makeYaHeiFont (fontHeight));
     pageEditor.setJustification (juce::Justification::centred);
-    pageEditor.onReturnKey = [this] { jumpToNearestPage(); };
-    jumpButton->onClick = [this] { jumpToExistingPage(); };
+    pageEditor.onReturnKey = [this] { returnKeyPressed(); };
+    jumpButton->onClick = [this] { jumpButtonClicked(); };
     addAndMakeVisible (pageEditor);
     addAndMakeVisible (*jumpButton);
     rebuildControls();
@@ -156,14 +156,14 @@ std::optional<int> CPageNumberBar::readTypedPage()
 }
 
 // The button 跳转: a page that doesn't exist is ignored.
-void CPageNumberBar::jumpToExistingPage()
+void CPageNumberBar::jumpButtonClicked()
 {
     if (const auto page = readTypedPage())
         setCurrentPage (*page);
 }
 
 // The Return key: beyond the last page, it leads to the last page.
-void CPageNumberBar::jumpToNearestPage()
+void CPageNumberBar::returnKeyPressed()
 {
     if (const auto page = readTypedPage())
         setCurrentPage (juce::jlimit (1, juce::jmax (1, pageCount), *page));
@@ -172,9 +172,9 @@ void CPageNumberBar::jumpToNearestPage()
 void CPageNumberBar::rebuildControls()
 {
     const auto pages = getShownPages (currentPage, pageCount);
-    for (size_t i = 0; i < numberButtons.size(); ++i)
+    for (size_t i = 0; i < numbersAndEllipses.size(); ++i)
     {
-        auto& button = *numberButtons[i];
+        auto& button = *numbersAndEllipses[i];
         button.setVisible (i < pages.size());
         if (i < pages.size())
             button.setPage (pages[i], pages[i] == currentPage);
@@ -188,7 +188,7 @@ void CPageNumberBar::rebuildControls()
 std::vector<CPageNumberBar::PageButton*> CPageNumberBar::getShownButtons() const
 {
     std::vector<PageButton*> shownButtons { previousButton.get() };
-    for (const auto& button : numberButtons)
+    for (const auto& button : numbersAndEllipses)
     {
         if (button->isVisible())
             shownButtons.push_back (button.get());

@@ -37,11 +37,11 @@ private:
     void rebuildControls();
     std::vector<PageButton*> getShownButtons() const;    // from the left
     std::optional<int> readTypedPage();
-    void jumpToExistingPage();
-    void jumpToNearestPage();
+    void jumpButtonClicked();
+    void returnKeyPressed();
 
     int pageCount = 0, currentPage = 0;
-    std::vector<std::unique_ptr<PageButton>> numberButtons;      // pages and gaps
+    std::vector<std::unique_ptr<PageButton>> numbersAndEllipses;      // pages and gaps
     std::unique_ptr<PageButton> previousButton, nextButton, jumpButton;
     CCustomTextEditor pageEditor;
 

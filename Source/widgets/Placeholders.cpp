@@ -97,11 +97,11 @@ void Loading_Component::paint (juce::Graphics& g)
     drawTurned (g, spinner, spinnerArea, halfTurns * juce::MathConstants<float>::pi);
     g.setColour (findColour (skin::selection::text));
     g.setFont (font);
-    const float middleOfSpinner = centre.x - 20;
+    const auto middleOfTextBelow = centre.translated (-20, 70), startOfTextBeside = spinnerArea.getTopRight().translated (15, 30);
     if (textBelowSpinner)
-        drawText (g, text, { std::floor (middleOfSpinner - (float) getTextWidth (font, text) / 2), centre.y + 70 });
+        drawText (g, text, { std::floor (middleOfTextBelow.x - (float) getTextWidth (font, text) / 2), middleOfTextBelow.y });
     else
-        drawText (g, text, { spinnerArea.getRight() + 15, spinnerArea.getY() + 30 });
+        drawText (g, text, startOfTextBeside);
 }
 
 TipComponent::TipComponent (const juce::String& newText) : text (newText), font (makeYaHeiFont (18.0f)) { setOpaque (true); }

@@ -62,14 +62,14 @@ public:
     void setOpacity (float opacity) override { state().fill.setOpacity (opacity); Toolkit::setOpacity (opacity); }
     void setFont (const juce::Font& font) override { forgetSizeOfLetters(); Toolkit::setFont (font); }
 
+    // Limits all painting to a rectangle. Returns false if nothing can be painted any more.
     bool clipToRectangle (const juce::Rectangle<int>& area) override
     {
         if (isRotated())
-            return clipToRectangleList (area);
-        const auto areaInPixels = getWholePixels (area);
-        state().clipAreas.clipTo (areaInPixels);
-        return Toolkit::clipToRectangle (areaInPixels);
+            return clipToRotated (area);
+        return clipToPixels (getWholePixels (area));
     }
+    bool clipToPixels (juce::Rectangle<int> area) { state().clipAreas.clipTo (area); return Toolkit::clipToRectangle (area); }
     // Limits all painting to some rectangles. Returns false if nothing can be painted any more.
     bool clipToRectangleList (const juce::RectangleList<int>& areas) override
     {
@@ -160,18 +160,20 @@ public:
             Toolkit::drawImage (image, juce::AffineTransform::translation (place));
     }
 
-    // Draws a character of a text. Its shape is kept for the next time, unless the character is turned or scaled.
+    // Draws a character of a text.
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
-        if (! transform.isOnlyTranslation() || ! canWriteTextsIntoPicture())
+        const bool isTurnedOrScaled = ! transform.isOnlyTranslation();
+        if (isTurnedOrScaled || ! canWriteTextsIntoPicture())
             return fillGlyphOutline (glyph, transform);
         const auto& shape = getShapesOfCharacters().get (glyph);
-        if (isEmojiOrSpace (shape))
-            GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels));
+        if (isEmoji (shape))
+            drawEmoji (glyph, transform);
         else
             writeShape (shape, getOrigin (transform).transformedBy (state().toPixels));
     }
-    static bool isEmojiOrSpace (const GlyphShapes::Shape& shape) { return shape.levels.empty(); }
+    static bool isEmoji (const GlyphShapes::Shape& shape) { return shape.levels.empty(); }       // or a space
+    void drawEmoji (int glyph, const juce::AffineTransform& transform) { GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels)); }
 
     // Draws a line that consists of straight pieces. Returns false if only the toolkit can draw the line.
     bool strokeThinLine (const juce::Path& path, float thickness)
@@ -218,7 +220,7 @@ private:
         return transform.mat01 != 0 || transform.mat10 != 0 || transform.mat00 < 0 || transform.mat11 < 0;       // NOLINT: never computed
     }
 
-    // Rounds an area to whole pixels.
+    // Converts an area to pixels of the picture. A line, which is an area of width or height 1, is equally thick wherever it lies.
     juce::Rectangle<int> getWholePixels (juce::Rectangle<int> area) const
     {
         const auto exact = area.toFloat().transformedBy (state().toPixels);
@@ -318,7 +320,7 @@ private:
     struct LinePiece
     {
         juce::Range<int> columns;
-        FixedPoint topInFirstColumn, descentPerColumn, height;
+        FixedPoint topInFirstColumn, descentPerColumn, heightInColumn;
         bool isSteep = false;
         FixedPoint getTop (int column) const { return topInFirstColumn + (column - columns.getStart()) * descentPerColumn; }
     };
@@ -360,7 +362,7 @@ private:
         const float height = getHeightInColumn (thickness, slope);
         const float middle = start.y + slope * (getMiddleOfColumn (columns.getStart()) - start.x);
         return { .columns = columns, .topInFirstColumn = toFixedPoint (middle - height / 2),
-                 .descentPerColumn = toFixedPoint (slope), .height = toFixedPoint (height) };
+                 .descentPerColumn = toFixedPoint (slope), .heightInColumn = toFixedPoint (height) };
     }
     static float getMiddleOfColumn (int column) { return (float) column + 0.5f; }
 
@@ -382,10 +384,10 @@ private:
         }
     }
 
-    // Draws the part of a line that lies in one column of pixels, within the given rows. For a steep line, columns and rows are exchanged.
+    // Draws the part of a line that lies in one column of pixels, within the given rows.
     void writeColumn (const LinePiece& line, int column, juce::Range<int> rows, Pixel colour) const
     {
-        const FixedPoint top = line.getTop (column), bottom = top + line.height;
+        const FixedPoint top = line.getTop (column), bottom = top + line.heightInColumn;
         const int firstRow = std::max (rows.getStart(), getRow (top));
         const int lastRow = std::min (rows.getEnd() - 1, getRow (bottom));
         for (int row = firstRow; row <= lastRow; ++row)
@@ -482,14 +484,14 @@ class PaintedContentCache final : public juce::CachedComponentImage
 public:
     explicit PaintedContentCache (juce::Component& newComponent) : component (newComponent) {}
 
-    // Paints the component. In its window, the picture that was kept of it is only used if that saves time.
+    // Paints the component, from the picture that was kept of it unless painting without the picture is quicker.
     void paint (juce::Graphics& g) override
     {
         auto* rendererOfWindow = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
         if (rendererOfWindow == nullptr)
-            drawSnapshot (g);
+            paintPictureOutsideWindow (g);
         else if (shouldUsePicture (g.getClipBounds()))
-            paintFromPicture (g, *rendererOfWindow);
+            paintPictureInWindow (g, *rendererOfWindow);
         else
             paintWithoutPicture (g);
     }
@@ -520,7 +522,7 @@ private:
     void useOpacityOfComponent (juce::Graphics& g) const { g.setColour (juce::Colours::black.withAlpha (component.getAlpha())); }
 
     // Draws the kept picture of the component in its window.
-    void paintFromPicture (juce::Graphics& window, QuickRenderer& rendererOfWindow)
+    void paintPictureInWindow (juce::Graphics& window, QuickRenderer& rendererOfWindow)
     {
         useOpacityOfComponent (window);
         const auto componentToWindow = rendererOfWindow.getTransformToPixels();
@@ -529,7 +531,7 @@ private:
     }
 
     // Draws the kept picture of the component in a snapshot, which may have another scale than the window.
-    void drawSnapshot (juce::Graphics& snapshot)
+    void paintPictureOutsideWindow (juce::Graphics& snapshot)
     {
         useOpacityOfComponent (snapshot);
         const float scale = snapshot.getInternalContext().getPhysicalPixelScaleFactor();
@@ -601,14 +603,13 @@ private:
         paintComponent (g);
     }
 
-    // Makes all areas transparent that the renderer may paint.
+    // Makes the outdated areas of the kept picture transparent. The renderer leaves out all others.
     void eraseOutdatedAreas (QuickRenderer& renderer) const
     {
         constexpr bool replacesPixels = true;
-        const auto initialColour = juce::Colours::black;
         renderer.setFill (juce::Colours::transparentBlack);
         renderer.fillRect (component.getLocalBounds(), replacesPixels);
-        renderer.setFill (initialColour);
+        renderer.setFill (juce::Colours::black);         // the component expects to begin with this colour
     }
 
     juce::Component& component;

@@ -578,8 +578,8 @@ void CGroupTabBarComponent::paint (juce::Graphics& g)
     {
         constexpr int inset = 4;
         const int x = getTabBounds (i).getX(), gap = getGapBefore (i);
-        const bool hasTabBefore = x > 0;                 // hidden tabs have no bounds
-        if (gap > 0 && hasTabBefore)
+        const bool isHiddenOrLeftmost = x <= 0;
+        if (gap > 0 && ! isHiddenOrLeftmost)
             g.fillRect (x - gap / 2, inset, 1, getHeight() - 2 * inset);
     }
 }

@@ -186,7 +186,7 @@ void CTableView::setNotice (const juce::String& text)
     placeholder.repaint();
 }
 
-// Highlights the prices that have changed in a row.
+// Highlights those prices in a row of the table that have changed.
 void CTableView::highlightChanges (const TableRow& content)
 {
     if (highlightingColumns.empty() || content.code.isEmpty() || ! getVisibleRange().contains (content.row))
@@ -197,11 +197,11 @@ void CTableView::highlightChanges (const TableRow& content)
     shown.prices.resize (highlightingColumns.size());
     for (size_t i = 0; i < highlightingColumns.size(); ++i)
         if (const auto* cell = content.findCell (highlightingColumns[i]))
-            updatePrice (shown.prices[i], cell->text);
+            highlightIfChanged (shown.prices[i], cell->text);
 }
 
 // Remembers the new text of a price, and highlights the price if it has changed.
-void CTableView::updatePrice (ShownPrice& price, const juce::String& newText)
+void CTableView::highlightIfChanged (ShownPrice& price, const juce::String& newText)
 {
     if (isPriceChange (price.text, newText))
     {
@@ -397,10 +397,7 @@ bool CTableView::moveByKey (const juce::KeyPress& key)
 void CTableView::moveToRow (int row, const juce::ModifierKeys& modifiers)
 {
     if (modifiers.isShiftDown() && anchorRow >= 0)
-    {
-        chooseRow (row, modifiers);
-        return scrollIntoView (row);
-    }
+        return extendSelectionTo (row);
     scrollIntoView (row);
     const bool isAlreadySelected = row == currentRow && selection.size() == 1;
     if (! isAlreadySelected)

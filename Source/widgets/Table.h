@@ -116,13 +116,14 @@ private:
     void scrollIntoView (int row);
     void repaintRow (int row);
     void highlightChanges (const TableRow& content);
-    void updatePrice (ShownPrice& price, const juce::String& newText);
+    void highlightIfChanged (ShownPrice& price, const juce::String& newText);
     void limitRememberedPrices();
     const ShownSecurity* findShownSecurity (const juce::String& code) const;     // null while no price in the table is highlighted
     bool isHighlighted (const ShownSecurity& shown, int columnId, juce::uint32 now) const;
     void forgetPricesOfHiddenRows();
     void chooseRow (int row, const juce::ModifierKeys& modifiers);
     void toggleRow (int row);
+    void extendSelectionTo (int row) { chooseRow (row, juce::ModifierKeys::shiftModifier); scrollIntoView (row); }
     bool openSelectedRow();
     std::optional<int> findTargetOfKey (int keyCode) const;
     bool moveByKey (const juce::KeyPress& key);

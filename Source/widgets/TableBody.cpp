@@ -175,26 +175,27 @@ void TableBody::updateHover()
 
 void TableBody::mouseMove (const juce::MouseEvent& event) { setHovered (getRowAt (event.y)); }
 
-void TableBody::mouseExit (const juce::MouseEvent&) { setHovered (noRow); preventDoubleClick(); }
+void TableBody::mouseExit (const juce::MouseEvent&) { setHovered (noRow); forgetClickedRow(); }
 
-// Lets the table scroll. A click before and one after that are for different rows, and so are no double click.
+// Scrolls the table. The row that was clicked before is forgotten, unless the user still holds it.
 void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     const bool isRowHeld = event.mods.isAnyMouseButtonDown();
     if (! isRowHeld)
-        preventDoubleClick();
+        forgetClickedRow();
     juce::Component::mouseWheelMove (event, wheel);
 }
 
 // Selects the clicked row, and tells the listener about the click.
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
-    if (event.getNumberOfClicks() == 1)
-        rememberFirstClick (getRowAt (event.y));
     const int row = findClickedRow (event), column = getColumnAt (event.x);
+    const bool isFirstClick = event.getNumberOfClicks() == 1;
+    if (isFirstClick)
+        rememberClickedRow (row);
     if (row < 0)
         return reportBackgroundClick (event);
-    endDragByOtherButton();
+    stopDragging();
     const juce::Component::SafePointer<CTableView> tableIfAlive (&table);
     selectClickedRow (row, event.mods);
     if (tableIfAlive == nullptr || table.listener == nullptr)
@@ -205,7 +206,7 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
         table.listener->cellClicked (row, column);
 }
 
-void TableBody::rememberFirstClick (int row) { codeOfFirstClick = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String(); }
+void TableBody::rememberClickedRow (int row) { codeOfFirstClick = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String(); }
 
 // Tells the listener about a click below the last row, unless it is the second click of a double click that began on a row.
 void TableBody::reportBackgroundClick (const juce::MouseEvent& event)
@@ -278,13 +279,13 @@ void TableBody::mouseUp (const juce::MouseEvent&)
         dropRow (dropped, rowBelow);
 }
 
-// Asks the listener to move the dropped row right above another one, unless rows were added or removed while it was dragged.
-void TableBody::dropRow (int dropped, int rowBelow)
+// Asks the listener to move a dragged row right above another one, unless rows were added or removed while the row was dragged.
+void TableBody::dropRow (int rowAtDragStart, int rowBelow)
 {
+    const int from = findPresentRow (rowAtDragStart);
+    forgetClickedRow();
     repaint();
-    const int from = findPresentRow (dropped);
     const bool wereRowsAddedOrRemoved = from < 0 || table.getNumRows() != numRowsAtDragStart;
-    preventDoubleClick();
     const bool movesDown = rowBelow > from;
     const int to = movesDown ? rowBelow - 1 : rowBelow;
     if (! wereRowsAddedOrRemoved && to != from && table.listener != nullptr)

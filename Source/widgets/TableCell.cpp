@@ -108,8 +108,8 @@ void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const 
     for (const auto& cell : shown)
     {
         const auto textArea = rest.removeFromLeft (cell.getPreferredWidth (font));
-        const auto areaWithMargins = textArea.expanded (padding, 0);
-        cell.paint (g, areaWithMargins, font, juce::Justification::centredLeft);
+        const auto cellArea = textArea.expanded (padding, 0);            // a cell leaves margins at both sides of its text
+        cell.paint (g, cellArea, font, juce::Justification::centredLeft);
         rest.removeFromLeft (gapBetweenCells);
     }
 }

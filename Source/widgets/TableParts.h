@@ -77,12 +77,12 @@ private:
     bool isDragging() const { return draggedRow >= 0; }
     void beginDrag (int pressedRow);
     void dragTo (int mouseY);
-    void endDragByOtherButton() { draggedRow = noRow; }
-    void rememberFirstClick (int row);
+    void stopDragging() { draggedRow = noRow; }
+    void rememberClickedRow (int row);
     void reportBackgroundClick (const juce::MouseEvent&);
     void selectClickedRow (int row, const juce::ModifierKeys&);
-    void dropRow (int dropped, int rowBelow);
-    void preventDoubleClick() { codeOfFirstClick.clear(); }      // the next click is for the row that is under the mouse by then
+    void dropRow (int rowAtDragStart, int rowBelow);
+    void forgetClickedRow() { codeOfFirstClick.clear(); }      // the next click is for the row that is under the mouse by then
 
     CTableView& table;
     juce::Font font;

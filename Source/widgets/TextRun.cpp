@@ -25,10 +25,10 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
 }
 
 // How many characters of the text can be shown if dots follow them.
-int TextRun::countCharactersBefore (const TextRun& dots, const juce::Array<float>& startsOfCharacters) const
+int TextRun::countCharactersBefore (const TextRun& dots, const juce::Array<float>& widthOfFirst) const
 {
     int count = text.length();
-    while (count > 0 && startsOfCharacters[count] + dots.getWidth() > allowedWidth)
+    while (count > 0 && widthOfFirst[count] + dots.getWidth() > allowedWidth)
         --count;
     return count;
 }

@@ -20,7 +20,7 @@ public:
 private:
     struct Glyph { int number; float x; };
 
-    int  countCharactersBefore (const TextRun& dots, const juce::Array<float>& startsOfCharacters) const;
+    int  countCharactersBefore (const TextRun& dots, const juce::Array<float>& widthOfFirst) const;
     void addDots (const TextRun& dots, float place);
 
     juce::String text;

@@ -277,7 +277,7 @@ juce::Rectangle<int> CImgRadioButton::getBounds() const
 }
 
 //======================================================================================================================
-// A caption with a cross before it. The cross shows while the mouse is over the caption. A click on the cross asks the owner to remove both.
+// A caption with a cross before it. The cross shows only while the mouse is over the caption.
 COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : captionButton (caption, CHvButton::horizontalText)
 {
     captionButton.setFont (makeYaHeiFont (20.0f));
@@ -285,16 +285,17 @@ COffButton::COffButton (const juce::String& caption, juce::Colour textColour) : 
         captionButton.setColour (id, juce::Colours::transparentBlack);
     for (int id : { skin::button::text, skin::button::textHover, skin::button::textOn })
         captionButton.setColour (id, textColour);
-    addMouseListener (this, true);
+    constexpr bool alsoOverCaption = true;
+    addMouseListener (this, alsoOverCaption);
     addAndMakeVisible (captionButton);
 
     if (const auto picture = findPicture (crossPictures); picture.isValid())
     {
-        setUnscaledPictures (cross, picture, picture);
+        setUnscaledPictures (cross, picture, picture);   // it looks the same while it is pressed
         crossWidth = picture.getWidth();
     }
-    cross.onClick = [this] { runCallback (onOff, captionButton.getButtonText()); };
-    addChildComponent (cross);
+    cross.onClick = [this] { runCallback (onCrossClick, captionButton.getButtonText()); };
+    addChildComponent (cross);                           // hidden at first
 }
 
 COffButton::~COffButton() { removeMouseListener (this); }

@@ -9,8 +9,7 @@
  #define CONST_SINCE_JUCE_8
 #endif
 
-// A list of choices covers its box where one of the entries must be visible, as the chosen one otherwise is.
-constexpr bool wouldListCoverBox = JUCE_MAJOR_VERSION >= 9;
+constexpr bool isToolkitRelease9 = JUCE_MAJOR_VERSION >= 9;
 
 // The glyphs of a line of text, one for each character, and where each begins; the last place is the line's end. Appended to what is
 // there. A glyph is 0 where the font lacks the character.

@@ -2,10 +2,8 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/TitleBarButton.h"
 
-#include "QZ_Common/WebImage.h"
 #include "platform/paths/Paths.h"
 #include "widgets/Images.h"
-#include "widgets/LargePictures.h"
 #include "widgets/LookAndFeelManager.h"
 #include "widgets/SkinColourIds.h"
 
@@ -23,17 +21,12 @@ void LookAndFeel_S3::setSkin (Skin skin)
     setColour (juce::ScrollBar::trackColourId, juce::Colour (0xffe1e1e1));
 }
 
-// Loads a picture of the title bar. The bar looks the same in both skins, so the dark skin's picture is taken. Screens with a scale show the
-// picture's copy of twice the size.
+// Loads a picture of the title bar. It is that of the dark skin, or the present skin's if the dark skin has none.
 juce::Image LookAndFeel_S3::loadPicture (const juce::String& name) const
 {
     const auto darkSkinFolder = platform::fileInRunFolder ("res");
-    const auto file = darkSkinFolder.getChildFile (name + ".png");
-    auto picture = readWebImage (file);                  // it reads any picture, not only those of web pages
-    if (! picture.isValid())
-        return loadImageFile (name);                     // it writes to the log that the picture is missing
-    linkDoubleSizeCopy (picture, file);
-    return picture;
+    const auto picture = readPicture (darkSkinFolder.getChildFile (name + ".png"));
+    return picture.isValid() ? picture : loadImageFile (name);
 }
 
 void LookAndFeel_S3::drawDocumentWindowTitleBar (juce::DocumentWindow& window, juce::Graphics& g, int, int height, int,
@@ -85,21 +78,15 @@ void LookAndFeel_ImageTitleBar::drawDocumentWindowTitleBar (juce::DocumentWindow
 }
 
 //======================================================================================================================
-// Surrounds the window with a soft shadow. Where the desktop can't show transparent windows, the border has the colour of the title bar instead.
+// Surrounds the window with a soft shadow, or with an ordinary border where the desktop can't show transparent windows.
 void LookAndFeel_S4::drawResizableWindowBorder (juce::Graphics& g, int width, int height, const juce::BorderSize<int>& border,
                                                 juce::ResizableWindow& window)
 {
+    if (! juce::Desktop::canUseSemiTransparentWindows())
+        return LookAndFeelBase::drawResizableWindowBorder (g, width, height, border, window);
     const int thickness = border.getTop();
-    if (juce::Desktop::canUseSemiTransparentWindows())
-    {
-        const auto middleOfBorder = window.getLocalBounds().reduced (thickness / 2);     // the shadow spreads to both sides
-        juce::DropShadow (juce::Colour (0xff3a4052).withAlpha (0.3f), thickness, {}).drawForRectangle (g, middleOfBorder);
-        return;
-    }
-    g.setColour (findColour (skin::window::titleBar));
-    for (int i = 0; i < thickness; ++i)
-        g.drawRect (i, i, width - 2 * i, height - 2 * i);
-    LookAndFeelBase::drawResizableWindowBorder (g, width, height, border, window);
+    const auto middleOfBorder = window.getLocalBounds().reduced (thickness / 2);         // the shadow spreads to both sides
+    juce::DropShadow (juce::Colour (0xff3a4052).withAlpha (0.3f), thickness, {}).drawForRectangle (g, middleOfBorder);
 }
 
 //======================================================================================================================

@@ -33,7 +33,7 @@ void BlockChips::addChip (const v1::stBlock& block, juce::Colour textColour)
     constexpr int chipHeight = 20;
     auto& chip = chips.emplace_back (std::make_unique<COffButton> (juce::String (block.name), textColour));
     chip->setSize (chip->getPreferredWidth(), chipHeight);
-    chip->onOff = [this, id = block.id] (const juce::String&) { callLater (*this, [this, id] { runCallback (onRemove, id); }); };
+    chip->onCrossClick = [this, id = block.id] (const juce::String&) { callLater (*this, [this, id] { runCallback (onRemove, id); }); };
     chipArea.addAndMakeVisible (*chip);
 }
 

@@ -85,7 +85,7 @@ SampleTable::Security SampleTable::inventSecurity (const juce::String& code)
 void SampleTable::resized() { table.setBounds (getLocalBounds()); }
 
 // Gives the table the cells of a row.
-void SampleTable::storeRow (int row)
+void SampleTable::fillRow (int row)
 {
     const auto& security = securities[(size_t) row];
     const double change = security.price - security.previousClose;
@@ -110,12 +110,12 @@ void SampleTable::storeRow (int row)
                                          previousClose, mark, state, sectors } });
 }
 
-// The table asks for the rows that have come into sight.
+// Fills the rows that have come into sight.
 void SampleTable::visibleRangeChanged (int first, int end)
 {
     visibleRows = { first, end };
     for (int row = first; row < end; ++row)
-        storeRow (row);
+        fillRow (row);
 }
 
 void SampleTable::updateVisibleRows()
@@ -126,7 +126,7 @@ void SampleTable::updateVisibleRows()
         const int change = (int) (random() % 3u) - 1;    // up, down or unchanged
         security.price += change * 0.01;
         security.volume += 100;
-        storeRow (row);
+        fillRow (row);
     }
 }
 

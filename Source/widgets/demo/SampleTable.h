@@ -24,7 +24,7 @@ private:
     void visibleRangeChanged (int first, int end) override;
     void sortOrderChanged (int columnId, bool descending) override;
     void rowMoved (int from, int to) override;
-    void storeRow (int row);
+    void fillRow (int row);
 
     std::vector<Security> securities;
     std::mt19937 random { 1 };

@@ -182,7 +182,7 @@ void addToggles (FlowPage& page)
         {
             for (auto* button : radioButtons)
                 button->addToParent (this);
-            removableCaption.onOff = [this] (const juce::String&) { removableCaption.setVisible (false); };      // called when its cross is clicked
+            removableCaption.onCrossClick = [this] (const juce::String&) { removableCaption.setVisible (false); };
             addAndMakeVisible (removableCaption);
         }
         void resized() override
@@ -314,11 +314,11 @@ std::unique_ptr<juce::Component> makeDialogPage()
     return page;
 }
 
-// A page for developers, with samples of all that is shown while data are missing, and of hints. Each stands under a caption.
 std::unique_ptr<juce::Component> makePlaceholderPage()
 {
     struct Page : FlowPage
     {
+        // Shows developers what the user sees while data are missing, and what hints look like. Each sample has a caption and a size.
         Page()
         {
             add<emptyData_Component> ("emptyData_Component", { 300, 180 });
@@ -329,9 +329,9 @@ std::unique_ptr<juce::Component> makePlaceholderPage()
             below.startLoading();
             add<CWarmPrompt> ("CWarmPrompt", { 900, 46 });
             add<QuestionComponent> ("QuestionComponent", { 16, 16 }, "当日资金净流入，为买入成交额减去卖出成交额。额度余额由交易所公布，每分钟更新一次。"_s);
-            auto& button = add<CHvButton> ("TipComponent", { 110, 28 }, "小提示"_s);
-            button.setFont (makeYaHeiFont (17.0f));
-            button.onClick = [this, &button] { tip.showTip (&button, "请输入数字"_s); };
+            auto& buttonWithTip = add<CHvButton> ("TipComponent", { 110, 28 }, "小提示"_s);
+            buttonWithTip.setFont (makeYaHeiFont (17.0f));
+            buttonWithTip.onClick = [this, &buttonWithTip] { tip.showTip (&buttonWithTip, "请输入数字"_s); };
         }
         TipComponent tip;
     };

@@ -30,10 +30,10 @@ private:
     SampleTable table;
 };
 
-// A page of sample tab bars for developers. Below them stands what a bar reports when it is clicked.
 class TabBarPage : public juce::Component, public TabBarListener
 {
 public:
+    // Shows developers a sample of each kind of tab bar. Below the bars stands the latest event, such as a click on a tab.
     TabBarPage()
     {
         add (std::make_unique<CTabBarComponent> (this),
@@ -51,8 +51,8 @@ public:
         add (std::make_unique<CTabBarComponent> (this),
              R"({"item":[{"id":"1","text":"公告"},{"id":"2","text":"研究报告"},{"id":"3","text":"龙虎榜数据"},)"
              R"({"id":"4","text":"高管增减持"},{"id":"5","text":"大宗交易"},{"id":"6","text":"机构调研"}]})");
-        report.setFont (makeYaHeiFont (18.0f));
-        addAndMakeVisible (report);
+        latestEvent.setFont (makeYaHeiFont (18.0f));
+        addAndMakeVisible (latestEvent);
         lookAndFeelChanged();
     }
 
@@ -68,10 +68,10 @@ public:
             bar->setBounds (area.removeFromTop (24).withWidth (isLast ? tooNarrowForAllTabs : area.getWidth()));
             area.removeFromTop (20);
         }
-        report.setBounds (area.removeFromTop (30));
+        latestEvent.setBounds (area.removeFromTop (30));
     }
 
-    void lookAndFeelChanged() override { report.setColour (juce::Label::textColourId, findColour (skin::list::text)); }
+    void lookAndFeelChanged() override { latestEvent.setColour (juce::Label::textColourId, findColour (skin::list::text)); }
 
 private:
     void add (std::unique_ptr<CTabBarComponent> bar, const char* description)
@@ -83,7 +83,7 @@ private:
 
     void show (const TabEvent& tab, const juce::String& what)
     {
-        report.setText (what + ": " + juce::String (tab.index) + " " + tab.id + " " + tab.text, juce::dontSendNotification);
+        latestEvent.setText (what + ": " + juce::String (tab.index) + " " + tab.id + " " + tab.text, juce::dontSendNotification);
     }
 
     void tabChanged (const TabEvent& tab) override                    { show (tab, "tabChanged"); }
@@ -91,13 +91,13 @@ private:
     bool wantsMinimizeButton() const override                         { return true; }
 
     std::vector<std::unique_ptr<CTabBarComponent>> bars;
-    juce::Label report;
+    juce::Label latestEvent;
 };
 
-// A page of samples for developers: calendars, text fields, page numbers, and a button for each placement of a call-out box.
 class PickersPage : public juce::Component
 {
 public:
+    // Shows developers samples of calendars, text fields and page numbers. Each numbered button opens a box at another side of the button.
     PickersPage() : calendar (Day (2021, 5, 31), "清除"_s), dateBar ("yyyy-mm-dd"), limitedBar ("全部"_s)
     {
         calendar.setDayLimits ({ .earliest = Day (2021, 2, 10) });
