@@ -477,7 +477,7 @@ void Reporter::describeDaysOfSwing (const std::vector<v1::HisQuote>& bars)
     for (const auto& bar : bars)
     {
         const double change = 100 * (bar.close / bar.previousClose - 1);
-        const double changeOfIndex = changeOfMarketIndex (bar.time);
+        const double changeOfIndex = 100 * exchange.buyers().indexChangeOf (security.code, bar.time);
         const Exhibit::Cell date { dateText (bar.time) }, close { fixedText (bar.close, security.decimals) };
         table.rows.push_back ({ .cells = { date, close, changeCell (change), changeCell (changeOfIndex), changeCell (change - changeOfIndex) } });
         addToList (days, dayText (bar.time));

@@ -94,7 +94,7 @@ void Reporter::findBody()
         describePrice();
         describeTrend();
     }
-    return isAboutSector() ? describeRankOfSector() : describeCompany();
+    return article.subject == Subject::sectors ? describeRankOfSector() : describeCompany();
 }
 
 // Finds what an article can say of a price: how high it was at that time, how far it had moved on that day, and how much was traded.

@@ -78,7 +78,6 @@ private:
     bool isOnWholeMarket() const { return security.code == morningArticleIndex || security.code == noonArticleIndex; }
     bool isOnMainForce() const { return security.code == morningArticleIndex && kind == ArticleKind::marketClose; }
     bool isOnlyAboutBuyers() const { return hasFlag ("marketFlows") || hasFlag ("aboutInstitutions"); }
-    bool isAboutSector() const { return article.subject == Subject::sectors; }
     bool isPriceDescribed() const { return trend.has_value(); }
     bool isAboutOpening() const { return session.state == TradeAt::State::onlyOpeningKnown && ! isOnWholeMarket(); }
     bool isAboutClose() const { return session.isDayOver() && kind != ArticleKind::sectorDuringTrade; }
@@ -133,7 +132,6 @@ private:
     void describeStopOfTrade (int64_t firstDay, int days);
     void describeSwing();
     void describeDaysOfSwing (const std::vector<v1::HisQuote>& bars);
-    double changeOfMarketIndex (int64_t day) const { return 100 * exchange.buyers().indexChangeOf (security.code, day); }        // percent
     void describeLastTradeOfExecutives (int64_t firstDay);
     void describeExecutives();
     void describeTradesOfExecutives (const std::vector<ExecutiveTrade>& trades, const char* boughtOrSold);

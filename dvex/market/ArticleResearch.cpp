@@ -152,7 +152,6 @@ private:
     void setFlag (Flag flag, bool isSo = true) { facts.setFlag (flag, isSo); }
     bool hasFlag (Flag flag) const { return facts.has (flag); }
     bool isKnown (Word word) const { return ! facts.textOf (word).empty(); }
-    bool areThereNews() const { return background.newsDay != 0; }
     const AnalystView::Expected& forecast() const { return *company.expected; }
     bool areProspectsKnown() const { return ! hasFlag ("newReport"); }           // else the headline is about the report
     bool sellsGoods() const { return ! hasFlag ("finance"); }                    // unlike banks
@@ -650,7 +649,7 @@ private:
     // Collects what a research paper can say about the latest news on the company.
     void describeNews()
     {
-        if (! areThereNews())
+        if (background.newsDay == 0)                     // there is none
             return;
         const auto news = background.findNews();
         const auto* subject = std::ranges::find_if (subjectsOfNews, [&] (Flag each) { return news.has (each); });

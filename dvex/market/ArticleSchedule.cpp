@@ -192,10 +192,10 @@ public:
     // Plans articles on a sector, on some days during trade and on some days after it.
     void addArticlesOnSector() const
     {
-        if (isSectorDescribedDuringTrade())
+        if (day.hasTrade && randomOfDay % 5 == 0)        // on one trading day of five
             addDuringTrade (ArticleKind::sectorDuringTrade);
-        if (isSectorDescribedAfterTrade())
-            addAfterTrade (ArticleKind::sectorClose);
+        if (day.hasTrade && (randomOfDay >> 8) % 3 == 0) // on one trading day of three
+            addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
     }
 
     // Plans the articles on a stock index: one after trade and, for the best-known indices, another one during trade.
@@ -231,9 +231,6 @@ private:
         addAt (minuteDuringTrade, ArticleKind::marketDuringTrade);
         addAt (minuteAfterTrade, ArticleKind::marketClose);
     }
-    bool isSectorDescribedDuringTrade() const { return day.hasTrade && randomOfDay % 5 == 0; }           // on one trading day of five
-    bool isSectorDescribedAfterTrade() const { return day.hasTrade && (randomOfDay >> 8) % 3 == 0; }     // on one trading day of three
-    void addAfterTrade (ArticleKind kind) const { addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), kind); }
     uint64_t randomFor (ArticleKind kind) const { return randomBits (randomOfDay, static_cast<uint64_t> (kind)); }
     void addBetween (int first, int last, ArticleKind kind) const
     {

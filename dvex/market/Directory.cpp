@@ -210,9 +210,6 @@ bool chooseLosses (const Share& share, const Industry& industry)
     return randomFraction (share.key, forLosses, everyYear) < chance;
 }
 
-// Lets a company lose money in some years. Such a company always interests analysts: they write about it and forecast its profit.
-void addOccasionalLosses (Share& share) { share.mayLoseSomeYears = share.hasResearch = share.isForecast = true; }
-
 // Makes up whether a company loses money, and whether analysts forecast its profit and write about it.
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
@@ -221,7 +218,7 @@ void setProspects (Share& share, const Industry& industry, std::string_view code
     share.hasResearch = randomBits (hashText (code), forResearch) % 3 == 0;
     const bool interestsAnalysts = share.isForecast || share.hasResearch;
     if (! interestsAnalysts && mayLoseSometimes (share, industry))
-        addOccasionalLosses (share);
+        share.mayLoseSomeYears = share.hasResearch = share.isForecast = true;            // such a company always interests analysts
 }
 
 // What lists and searches know of a share, an index or a sector. Its short code leaves out the two letters of the market.
@@ -260,7 +257,6 @@ void chooseWaysToTrade (Share& share, Random& random)
     share.isOnMarginList = isSound && random.below (100) < 72;
 }
 
-void setLargestDailyMove (Share& share) { share.limitPercent = share.isOnYoungBoard() ? 20 : share.hasRiskWarning ? 5 : 10; }
 void roundShareCounts (Share& s) { for (auto* count : { &s.circulatingShares, &s.totalShares }) *count = std::floor (*count / 10000) * 10000; }
 
 // Makes up a company without its name. `preset` holds what is given for a well-known company; it is null for all others.
@@ -270,7 +266,7 @@ Share makeShare (const std::string& code, const CodeRange& range, const PresetSh
     share.industry = chooseIndustry (range.board, preset, random);
     const auto& industry = industryTable()[static_cast<size_t> (share.industry)];
     share.hasRiskWarning = chooseRiskWarning (range, industry, preset, random);
-    setLargestDailyMove (share);
+    share.limitPercent = share.isOnYoungBoard() ? 20 : share.hasRiskWarning ? 5 : 10;
     setSize (share, range.companySize, industry, random);
     share.listedDay = chooseListedDay (range, random);
     chooseWaysToTrade (share, random);

@@ -1,5 +1,4 @@
-// Bars that somebody wrote down in files: `<code>.csv` holds all days of a security, `<code>-<yyyymmdd>.csv` the minutes of
-// one day. They replace what the model would say.
+// Bars from files, in place of made-up ones: `<code>.csv` holds all days of a security, `<code>-<yyyymmdd>.csv` the minutes of one day.
 #pragma once
 
 #include <functional>

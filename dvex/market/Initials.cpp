@@ -10,8 +10,7 @@ namespace market
 {
 namespace
 {
-// The characters that names of this exchange and of the program's functions use, by the first letter of their reading. A new name
-// may need a new one here: characters that are missing have no initial.
+// By the first letter of their reading: the characters in names of this exchange and of the program's functions. New names may need more of them.
 struct Letter { char letter; const char* characters; };
 
 constexpr Letter letters[] = {

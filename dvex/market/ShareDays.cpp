@@ -471,8 +471,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, un
     return hasOpened ? tradedSoFar (state, share, now, wantedFigures) : ShareSnapshot();
 }
 
-// Sums up the wanted figures of a share's trade today until now. Only the minutes since the last call have to be added.
-// The latest trade is added last, as this may replace the minutes that the other figures are read from.
+// Sums up the wanted figures of a share's trade today. The latest trade comes last, as it may replace the minutes that the others are read from.
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned wantedFigures) const
 {
     const bool areFlowsWanted = (wantedFigures & withFlows) != 0, isTradeCountWanted = (wantedFigures & withTradeCount) != 0;

@@ -1,5 +1,4 @@
-// 智能诊股: how shares stand on the last day that is over. Five parts of twenty points each are given by rules that a reader can check on the
-// chart and in the company's reports. So a score stays the same from one evening to the next.
+// 智能诊股: how shares stand on the last day that is over. Five parts of twenty points each follow from rules that a reader can check on the chart.
 #pragma once
 
 #include <array>

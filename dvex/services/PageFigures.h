@@ -1,5 +1,4 @@
-// Figures of the web pages as JSON, at /figures/<name>?<fields> on every simulated host. They are the exchange's own, so a
-// ranking or an article agrees with the program's lists whatever the seed and the day.
+// Figures of the web pages as JSON, at /figures/<name>?<fields> on every simulated host: the exchange's own, as in the program's lists.
 #pragma once
 
 #include <algorithm>

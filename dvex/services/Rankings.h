@@ -1,5 +1,4 @@
-// What the rankings of the web pages are made with. Each subject has a file: ranking_*.cpp, page_sectors.cpp, page_advisers.cpp. page_rankings.cpp
-// names them all.
+// What the rankings of the web pages are made with. page_rankings.cpp names them all.
 #pragma once
 
 #include <algorithm>

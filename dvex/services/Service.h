@@ -24,8 +24,7 @@ TextCallback toTextCallback (JsonCallback callback);
 TextCallback toTextCallback (MarketCallback callback, bool shanghai);
 TextCallback toTextCallback (CodesCallback callback, std::vector<std::string> codes);
 
-// One request: noted for `status`, then answered once by what `compute` returns on a library thread. A thrown exception
-// is a failed request. Secrets among the arguments go through runtime::masked.
+// One request, answered once by what `compute` returns on a library thread. An exception is a failed request. Secrets go through runtime::masked.
 using Compute = std::function<std::string (Library&)>;
 void answer (const std::string& call, const Arguments& arguments, TextCallback callback, Compute compute,
              Library::Server server = Library::Server::market);

@@ -68,8 +68,7 @@ json::Value makeWeChatUsers (Library& library)
     return library.verificationCodes.listWeChatCodes();
 }
 
-// Notes that the user has looked at his messages. If he has shares of his own, the page counts the announcements on them that he hasn't opened yet.
-// This count is kept with its time, as later announcements are added to it.
+// Notes that the user has looked at his messages, and how many announcements on his shares he left unread. Later ones are added to this count.
 json::Value noteLookAtMessages (Library& library, const std::string& token, std::optional<int> unreadAnnouncements)
 {
     const auto account = library.accounts.byToken (token);

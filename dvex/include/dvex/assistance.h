@@ -1,5 +1,4 @@
-// Customer service asks to take over the user's computer (yckz) or invites him to a demonstration (ycys). The key is the
-// lower-case hexadecimal MD5 of his phone number.
+// Customer service asks to take over the user's computer (yckz) or invites him to a demonstration (ycys). The key: lower-case MD5 of his phone.
 #pragma once
 
 #include <dvex/status.h>

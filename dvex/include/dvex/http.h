@@ -5,7 +5,6 @@
 
 namespace dvex
 {
-// One GET. `base` includes the scheme and has no path, `path` begins with "/". The raw body comes back, zero bytes
-// included, with status data only for an answer 200.
+// One GET. `base` has the scheme and no path, `path` begins with "/". Status data comes only with an answer 200, whose raw body is given.
 void QZdata_get (const std::string& base, unsigned port, const std::string& path, JsonCallback callback);
 }

@@ -35,8 +35,7 @@ struct IKStock
                                              // changes (same time) and each new one
     unsigned    removeCallback (const std::string& key);
 
-    // `count` bars before `time`, time not included; 0x7fffffff = the newest. Status data: earlier bars exist;
-    // complete: these are the first ones (also with an empty answer).
+    // `count` bars that end before `time`; 0x7fffffff: the newest. Status data: earlier bars exist; complete: there are none before these.
     static void GetKline    (const LabelExK&, unsigned count, int64_t time, Callback);
     static void GetAllKline (const LabelExK&, Callback);                       // status complete
 
