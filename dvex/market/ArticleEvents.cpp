@@ -104,11 +104,10 @@ struct EventPlan
     void addArticlesOnReport (const CompanyEvent& event)
     {
         addIfWanted (event.code, event.day, ArticleKind::report);
-        if (appearsInNews (event.code))
+        if (exchange.find (event.code)->type == securityTypes::share)    // there is no news on B shares
             addIfWanted (event.code, event.day, ArticleKind::results);
     }
 
-    bool appearsInNews (const std::string& share) const { return exchange.find (share)->type == securityTypes::share; }
     int64_t lastFinishedDay() const { return std::min (lastDay, exchange.buyers().newestDayWithSeats (exchange.now())); }
 
     // Plans the articles in which companies explain why their shares rose or fell far more than others.

@@ -332,9 +332,6 @@ static double unusualPercentOf (const Share& share)
     return largestDailyMove == 20 ? 30 : 20;
 }
 
-// Where the search for swings begins. No day belongs to two of them, so it depends on earlier swings where the next one begins.
-static int startOfSearch (int first) { return std::max (0, first - 12); }
-
 // Adds the times when a share moved unusually far away from its index within two or three days.
 void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const
 {
@@ -355,7 +352,8 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
 // The times when a share moved unusually far away from its index within two or three days. Without a code, those of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code) const
 {
-    const int first = startOfSearch (firstTradingDayFrom (firstMidnight)), last = tradingDayNumber (lastMidnight);
+    constexpr int daysBefore = 12;                       // earlier swings tell where the next one begins, as no day belongs to two of them
+    const int first = std::max (0, firstTradingDayFrom (firstMidnight) - daysBefore), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
     const auto addShare = [&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); };
     std::vector<Swing> list;

@@ -424,9 +424,6 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
     return list;
 }
 
-// Cash for each share that exists after a dividend: some of them may be new ones that came with it.
-static double cashForEachShare (const Dividend& dividend) { return dividend.cash / (1 + dividend.newSharesPerTen / 10.0); }
-
 // The cash of a share's latest dividend before a time, or 0 if that was more than 14 months ago.
 double Exchange::yearlyDividend (const std::string& code, int64_t time) const
 {
@@ -434,7 +431,7 @@ double Exchange::yearlyDividend (const std::string& code, int64_t time) const
     const auto newestEight = dividends (code, 8);
     for (const auto& dividend : newestEight)
         if (dividend.day <= time && dividend.day > fourteenMonthsAgo)
-            return cashForEachShare (dividend);
+            return dividend.cash / (1 + dividend.newSharesPerTen / 10.0);        // for each share, those that came with the dividend included
     return 0;
 }
 

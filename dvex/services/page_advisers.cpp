@@ -155,12 +155,6 @@ json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
     }
     return { { "leads", averages }, { "counts", counts } };
 }
-
-// The industries that most of the papers are about.
-json::Array industriesOf (const std::vector<Paper>& papers)
-{
-    return json::Array (countNames (papers, &Paper::industryName) | std::views::take (4) | std::views::keys);
-}
 }
 
 // A table of an adviser's newest papers, with what became of each share. `papers` begins with the newest.
@@ -184,8 +178,9 @@ static FigureTable tableOfNewest (const std::vector<Paper>& papers)
 static json::Value adviserRecord (const std::string& name, const std::vector<Paper>& papers)
 {
     const auto average = averageResultOf (papers);
+    const json::Array industries (countNames (papers, &Paper::industryName) | std::views::take (4) | std::views::keys);    // the most frequent
     return json::Object {
-        { "name", name }, { "house", papers.front().article.source }, { "industries", industriesOf (papers) }, { "papers", papers.size() },
+        { "name", name }, { "house", papers.front().article.source }, { "industries", industries }, { "papers", papers.size() },
         { "rose", average.percentThatRose }, { "led", average.percentAheadOfIndex }, { "change", average.change }, { "market", average.indexChange },
         { "changes", changesSincePapers (papers) }, { "course", averageLeadsOverIndex (papers) }, { "latest", tableOfNewest (papers).toJson() } };
 }

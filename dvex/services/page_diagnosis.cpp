@@ -107,12 +107,6 @@ json::Array bestOf (const Exchange& exchange, const IndustryDiagnosis& industry)
     return best;
 }
 
-// The day bars of a share since its listing, at most 120.
-std::vector<v1::HisQuote> barsSinceListing (const Exchange& exchange, const std::string& code, int64_t lastDay)
-{
-    return exchange.dayBars (code, 120, lastDay + market::secondsPerDay, market::Adjustment::forward);
-}
-
 // Adds how the score of a share and its parts compare with others of the same industry.
 void addComparison (json::Object& result, const Diagnosis& share, const IndustryDiagnosis& industry)
 {
@@ -147,7 +141,8 @@ json::Value makeAnalysis (Library& library, const std::string& code)
         return result;
 
     const auto lastDay = lastClosedDay (exchange);
-    const auto bars = barsSinceListing (exchange, info->code, lastDay);
+    constexpr size_t mostDays = 120;                     // a new share has fewer
+    const auto bars = exchange.dayBars (info->code, mostDays, lastDay + market::secondsPerDay, market::Adjustment::forward);
     const auto diagnoses = library.diagnoses.diagnoseWithIndustry (info->code);
     const auto& share = diagnoses->of (info->code);
     result.add ("day", market::dateText (lastDay)).add ("daysListed", bars.size());

@@ -119,9 +119,6 @@ static std::string findExampleShare (const Exchange& exchange, int64_t day)
     return {};
 }
 
-// Which kinds of investors bought a share on a day.
-static json::Object buyersRecord (const market::DayBuyers& day) { return { { "date", market::dateText (day.day) }, { "flags", day.flags } }; }
-
 // The share that lessons on indicators take as their example, with all that their charts show.
 json::Value makeExampleShare (Library& library)
 {
@@ -131,7 +128,9 @@ json::Value makeExampleShare (Library& library)
     if (code.empty())
         return json::Object();
     constexpr int daysAfter = 0, shownDays = 180, shownDaysOfBuyers = 60;
-    const json::Array buyers (exchange.figures().buyersByDay (code, shownDaysOfBuyers) | std::views::transform (buyersRecord));
+    json::Array buyers;                                  // the flags of a day tell which kinds of investors bought the share
+    for (const auto& [midnight, flags] : exchange.figures().buyersByDay (code, shownDaysOfBuyers))
+        buyers.add (json::Object { { "date", market::dateText (midnight) }, { "flags", flags } });
     return json::Object { { "share", makeBars (library, code, day, daysAfter, shownDays) },
                           { "hours", hourRecords (exchange, code, day) }, { "buyers", buyers }, { "years", yearsOf (exchange.figures(), code) } };
 }

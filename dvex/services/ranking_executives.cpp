@@ -11,8 +11,6 @@ constexpr int daysRead = 30, daysOfNewest = 5;           // trading days, today 
 
 double moneyOf (const ExecutiveTrade& trade) { return trade.shares * trade.price; }      // below 0: sold
 
-bool isSale (const ExecutiveTrade& trade) { return trade.shares < 0; }
-
 std::vector<ExecutiveTrade> tradesWhere (const std::vector<ExecutiveTrade>& trades, const std::function<bool (const ExecutiveTrade&)>& condition)
 {
     std::vector<ExecutiveTrade> selected;
@@ -107,7 +105,7 @@ void rankExecutives (Library& library, const std::string& kind, FigureTable& tab
     const auto& exchange = library.exchange;
     const auto start = tradingDaysAgo (exchange, daysRead - 1);
     const auto trades = exchange.buyers().executiveTrades (start, exchange.now());
-    const auto purchases = tradesWhere (trades, isPurchase), sales = tradesWhere (trades, isSale);
+    const auto purchases = tradesWhere (trades, isPurchase), sales = tradesWhere (trades, std::not_fn (isPurchase));
     table.facts = { factOfAllTrades ("近30日增持", purchases), factOfBusiestCompany ("增持最多", exchange, purchases),
                     factOfAllTrades ("近30日减持", sales), factOfBusiestCompany ("减持最多", exchange, sales) };
     table.picture = pictureOfDays ("近30个交易日的增持和减持", moneyByDay (exchange, trades, start));
