@@ -30,7 +30,6 @@
 #include "platform/crash_record/CrashRecord.h"
 #include "platform/desktop_windows/Screens.h"
 #include "platform/paths/Paths.h"
-#include "platform/quit/Quit.h"
 #include "remote/Panels.h"
 #include "shell/AudioPlay.h"
 #include "shell/MenuProperty.h"

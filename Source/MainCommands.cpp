@@ -1,7 +1,6 @@
 // What the main content does with the commands that reach it through the hub.
 #include "MainComponent.h"
 #include "QZ_Common/Json.h"
-#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/PageTitles.h"

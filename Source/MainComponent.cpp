@@ -2,7 +2,6 @@
 
 #include <dvex/dvex.h>
 
-#include "Login/LoginDialog.h"
 #include "QZ_Common/Activities.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/Files.h"

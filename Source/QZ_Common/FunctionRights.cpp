@@ -3,7 +3,6 @@
 #include <dvex/account.h>
 #include <dvex/yhqx.h>
 
-#include "QZ_Common/Files.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
 #include "QZ_Common/UserManager.h"

@@ -45,7 +45,7 @@ std::string convert (std::string text, const char* from, const char* to)
 }
 }
 
-juce::String urlEncode (const juce::String& text)
+std::string urlEncodeToStd (const juce::String& text)
 {
     std::string result;
     for (const char byte : text.toStdString())
@@ -55,8 +55,10 @@ juce::String urlEncode (const juce::String& text)
             result += '+';
         else
             result += { '%', hexDigits[(byte >> 4) & 15], hexDigits[byte & 15] };
-    return juce::String (result);
+    return result;
 }
+
+juce::String urlEncode (const juce::String& text) { return juce::String (urlEncodeToStd (text)); }
 
 juce::String urlDecode (const juce::String& text)
 {

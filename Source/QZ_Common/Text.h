@@ -7,6 +7,7 @@
 #include <juce_core/juce_core.h>
 
 juce::String urlEncode (const juce::String& text);       // for one value of a query; a space becomes "+"
+std::string urlEncodeToStd (const juce::String& text);   // the same, as the library takes names
 juce::String urlDecode (const juce::String& text);       // what is no valid escape stays as it is
 
 juce::String toSearchText (const juce::String& typed);   // without blanks and the marks of input methods, full-width letters as plain ones

@@ -6,7 +6,6 @@
 #include <dvex/usage.h>
 #include <juce_events/juce_events.h>
 
-#include "QZ_Common/MessageThread.h"
 
 struct StockText { juce::String code {}, name {}; };
 struct ElementClick { juce::String page {}, element {}, firstModule {}, secondModule {}; };

@@ -7,7 +7,6 @@
 #include "QZ_Common/SecretStore.h"
 #include "constants/Product.h"
 #include "constants/Servers.h"
-#include "constants/Tables.h"
 #include "platform/paths/Paths.h"
 
 JUCE_IMPLEMENT_SINGLETON (CUserMgr)

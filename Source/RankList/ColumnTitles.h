@@ -7,7 +7,6 @@
 #include <juce_core/juce_core.h>
 
 #include "QZ_Common/CallbackList.h"
-#include "widgets/Table.h"
 
 class CQuotationTitleMgr
 {

@@ -2,7 +2,6 @@
 
 #include "QZ_Common/Json.h"
 #include "RankList/Blocks.h"
-#include "RankList/ColumnTitles.h"
 #include "RankList/GroupedLists.h"
 #include "constants/ConstantText.h"
 #include "constants/Tables.h"

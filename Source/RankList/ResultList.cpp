@@ -91,10 +91,7 @@ void CRecentBrowseComponent::openStock (const juce::String& code)
 void CRecentBrowseComponent::rowSelected (int row)
 {
     const bool isFirstSelection = selectedCode.isEmpty();
-    if (getPageTitle() == homePage && row >= 0 && ! isFirstSelection)
-    {
-        reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = homePage });
-        reportPageView (homePage);
-    }
+    if (row >= 0 && ! isFirstSelection)
+        countHomePageClick ("功能点击"_s, homePage);
     CQuotationViewBase::rowSelected (row);
 }

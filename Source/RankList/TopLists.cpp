@@ -145,11 +145,8 @@ void BlockTopListComponnet::tabChanged (const TabEvent& tab)
 void BlockTopListComponnet::rowSelected (int row)
 {
     const bool isFirstSelection = selectedCode.isEmpty();
-    if (getPageTitle() == homePage && row >= 0 && ! isFirstSelection)
-    {
-        reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = getCurrentTabText() });
-        reportPageView (getCurrentTabText());
-    }
+    if (row >= 0 && ! isFirstSelection)
+        countHomePageClick ("功能点击"_s, getCurrentTabText());
     CTopCountComponent::rowSelected (row);
 }
 

@@ -154,7 +154,7 @@ void CFundFlowView::sortByColumn (int columnId, bool descending)
         sortWholeBlock (columnId, descending);
 }
 
-void CFundFlowView::sortWhenAmountsArrive (bool descending) { sortNewRowsBy (inflowOfPeriodField, descending); requestMissingInflows(); }
+void CFundFlowView::sortWhenAmountsArrive (bool descending) { model->prepareOrder (inflowOfPeriodField, descending); requestMissingInflows(); }
 
 // Hides the column for the amounts of a period as long as the user hasn't chosen any days.
 void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)

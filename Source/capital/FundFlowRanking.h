@@ -62,7 +62,7 @@ private:
     void requestMissingInflows() { if (hasFailed()) periodFlows.retry(); }
     dvex::SecType getTypeOfRows() const { return getComponentName().contains ("_sectors") ? dvex::SecType::sectors : dvex::SecType::stocks; }
     void setPeriodColumnVisible (bool isVisible) { setStageColumnVisible (isVisible); }
-    void rankBy (int field) { constexpr bool largestFirst = true; sortNewRowsBy (field, largestFirst); markSortColumn(); }
+    void rankBy (int field) { constexpr bool largestFirst = true; model->prepareOrder (field, largestFirst); markSortColumn(); }
     void sortWhenAmountsArrive (bool descending);
     void sortSearchResult (int columnId, bool descending) { CQuotationViewWithResult::sortByColumn (columnId, descending); }
     void sortWholeBlock (int columnId, bool descending) { CQuotationViewBase::sortByColumn (columnId, descending); }

@@ -5,7 +5,6 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/TradeCalendar.h"
-#include "constants/Blocks.h"
 
 namespace
 {
@@ -155,7 +154,7 @@ void CMarginTradingViewBase::sortByColumn (int columnId, bool descending)
     const int field = getColumnFieldId (columnId);
     if (field == 0)                                      // The list can't be sorted by this column.
         return;
-    sortNewRowsBy (field, descending);
+    model->prepareOrder (field, descending);
     if (data.hasFigures())
         showRanking();
     if (hasFailed())

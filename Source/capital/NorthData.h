@@ -3,7 +3,6 @@
 
 #include <map>
 
-#include <dvex/bxzj.h>
 
 #include "QZ_Common/DataFeed.h"
 #include "QZ_Common/LibraryQuestion.h"

@@ -41,15 +41,6 @@ void RankingView::emptyUntilFiguresArrive (const juce::String& blockId)
     model->prepareRequest (nextRequest);
 }
 
-// New rows will be sorted by this field. The rows on show stay where they are.
-void RankingView::sortNewRowsBy (int fieldId, bool descending)
-{
-    auto nextRequest = model->getRequest();
-    nextRequest.sortField = fieldId;
-    nextRequest.descending = descending;
-    model->prepareRequest (nextRequest);
-}
-
 // The library sorts only whole blocks. So what the list picks from this block is sorted like all shares, or like all sectors of their kind.
 void RankingView::prepareToSortMembersOf (const juce::String& blockId)
 {

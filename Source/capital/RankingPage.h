@@ -1,7 +1,6 @@
 // Pages that rank shares, or sectors with the shares of the chosen one, and find a share or sector in them.
 #pragma once
 
-#include <dvex/lookups.h>
 
 #include "RankList/Blocks.h"
 #include "RankList/QuotationView.h"
@@ -27,7 +26,6 @@ public:
 protected:
     virtual std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const = 0;        // that no quote contains
     void emptyUntilFiguresArrive (const juce::String& blockId);
-    void sortNewRowsBy (int fieldId, bool descending);
     void prepareToSortMembersOf (const juce::String& blockId);
     bool isSearching() const { return ! searchResult.empty(); }
 

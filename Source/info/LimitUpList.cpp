@@ -2,7 +2,6 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
-#include "info/Panels.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -127,4 +126,4 @@ void LimitUp_InfoComponent::listBoxItemDoubleClicked (int, const juce::MouseEven
     reportRowClick();
 }
 
-void LimitUp_InfoComponent::reportRowClick() const { countHomePageClick (*this, "功能点击"_s, "涨停炸板"_s); }
+void LimitUp_InfoComponent::reportRowClick() const { countHomePageClick ("功能点击"_s, "涨停炸板"_s); }

@@ -2,7 +2,6 @@
 
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
-#include "info/Panels.h"
 #include "shell/framework/PageCommands.h"
 #include "web/WebWindows.h"
 #include "widgets/Fonts.h"
@@ -29,7 +28,7 @@ LiveComponent::LiveComponent (const PanelContext& context) : BaseComponent (cont
         historyButton.setColour (id, juce::Colour (0xff169dff));
     historyButton.setFont (makeYaHeiFont (18.0f));
     historyButton.setTriggeredOnMouseDown (true);
-    historyButton.onClick = [this] { countHomePageClick (*this, "视频解盘"_s, "回看"_s); openRecordings(); };
+    historyButton.onClick = [this] { countHomePageClick ("视频解盘"_s, "回看"_s); openRecordings(); };
     lookAndFeelChanged();
     data.listener = this;
     request();
@@ -49,7 +48,7 @@ void LiveComponent::lookAndFeelChanged() { historyButton.setColour (skin::button
 // The button that tells the state of the lesson leads into the live room, or to the recordings once the lesson is over.
 void LiveComponent::stateButtonClicked()
 {
-    countHomePageClick (*this, "视频解盘"_s, "观看"_s);
+    countHomePageClick ("视频解盘"_s, "观看"_s);
     const auto state = overlay.stateButton.getState();
     if (state == LiveStateButton::State::live)
         openSelectorZbjPage (getComponentName());

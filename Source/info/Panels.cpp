@@ -1,6 +1,5 @@
 #include "info/Panels.h"
 
-#include "QZ_Common/UsageRecords.h"
 #include "info/LimitUpBoard.h"
 #include "info/LimitUpList.h"
 #include "info/LiveStudio.h"
@@ -17,14 +16,4 @@ void registerInfoPanels (PanelFactory& factory)
     using Kind = NewsListData::Kind;
     factory.add ("GongGaoList", [] (const PanelContext& context) { return std::make_unique<CNewsListView> (context, Kind::announcements); });
     factory.add ("YanBaoList", [] (const PanelContext& context) { return std::make_unique<CNewsListView> (context, Kind::papers); });
-}
-
-// Counts a click on a panel, if the panel is on the home page.
-void countHomePageClick (const BaseComponent& panel, const juce::String& module, const juce::String& clicked)
-{
-    const auto homePage = "全景图"_s;
-    if (panel.getPageTitle() != homePage)
-        return;
-    reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = module, .secondModule = clicked });
-    reportPageView (clicked);
 }

@@ -1,6 +1,5 @@
 #include "info/StarsView.h"
 
-#include "QZ_Common/Json.h"
 #include "QZ_Common/Securities.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/TradeCalendar.h"

@@ -117,11 +117,8 @@ void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String
 void StatusComponent::leaveSearchField()
 {
     searchField.showText ({});
-    searchField.focusBeforeSearch = nullptr;
-    searchField.giveAwayKeyboardFocus();
-    auto* page = getParentComponent();
-    if (page != nullptr && page->isShowing())
-        page->grabKeyboardFocus();
+    searchField.focusBeforeSearch = nullptr;             // so that the page gets the keyboard
+    searchField.giveFocusBack();
 }
 
 void StatusComponent::refreshClock()

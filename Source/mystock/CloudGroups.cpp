@@ -33,8 +33,6 @@ juce::String getNameOfChangedGroup (const juce::String& path)
     return namesGroup ? lastPiece : juce::String();
 }
 
-std::string encodeName (const juce::String& name) { return urlEncode (name).toStdString(); }
-
 bool hasGroup (const juce::NamedValueSet& serverGroups, const juce::String& name) { return name.isNotEmpty() && serverGroups.contains (name); }
 
 // Sorts groups by the place of their names in a list. Groups that aren't in the list come last.
@@ -442,7 +440,7 @@ void CloudGroups::deleteOnServer (SyncedGroup& group)
 {
     const ServerState stateAfterDeletion;
     rememberRequest (group, stateAfterDeletion);
-    cloudWatchLists::remove (userId, encodeName (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
+    cloudWatchLists::remove (userId, urlEncodeToStd (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
 // Gives a group its new name on the server, or a temporary one while another group still has the new name there.
@@ -451,7 +449,7 @@ void CloudGroups::renameOnServer (SyncedGroup& group)
     const auto& oldName = group.onServer.name;
     const auto newName = canGetNewName (group) ? group.localName : makeTemporaryName (oldName);
     rememberRequest (group, { newName, group.onServer.codes });
-    cloudWatchLists::rename (userId, encodeName (newName), encodeName (oldName), passAnswerTo (&CloudGroups::requestAnswered));
+    cloudWatchLists::rename (userId, urlEncodeToStd (newName), urlEncodeToStd (oldName), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
 // Sends a group's codes to the server, which adds the group if it is new.
@@ -463,14 +461,14 @@ void CloudGroups::sendCodes (const MyStockGroup& localGroup)
         return addEmptyGroup (group);
     const auto name = isNew ? group.localName : group.onServer.name;
     rememberRequest (group, { name, localGroup.codes });
-    cloudWatchLists::replace (userId, encodeName (name), toStdStrings (localGroup.codes), passAnswerTo (&CloudGroups::requestAnswered));
+    cloudWatchLists::replace (userId, urlEncodeToStd (name), toStdStrings (localGroup.codes), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
 // Adds a group without codes to the server. If another device has just made a group of this name, that one keeps its codes.
 void CloudGroups::addEmptyGroup (SyncedGroup& group)
 {
     rememberRequest (group, { group.localName, {} });
-    cloudWatchLists::add (userId, encodeName (group.localName), passAnswerTo (&CloudGroups::requestAnswered));
+    cloudWatchLists::add (userId, urlEncodeToStd (group.localName), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
 // Remembers which group is being changed on the server, and what it will be like there.

@@ -12,7 +12,6 @@
 #include "remote/RemoteRoom.h"
 #include "shell/framework/MainContent.h"
 #include "widgets/Bubble.h"
-#include "widgets/Callback.h"
 
 namespace
 {

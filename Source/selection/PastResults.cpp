@@ -86,7 +86,6 @@ PastResultOrder getOrderFor (int columnId, const Period& period)
     return PastResultOrder::pickTime;
 }
 
-std::string urlEncoded (const juce::String& text) { return urlEncode (text).toStdString(); }
 bool hasMarketClosed (const juce::Time& time) { constexpr int closingHour = 15; return time.getHours() >= closingHour; }
 
 struct PastResultsRequest { std::string firstDay, lastDay; PastResultOrder order; bool largestFirst; int batch; };
@@ -102,7 +101,7 @@ void call (Function function, const PastResultsRequest& request, const JsonCallb
 void askServer (const PastResultsSource& source, const PastResultsRequest& request, const JsonCallback& callback)
 {
     if (source.indicator.isNotEmpty())
-        call (sharePools::getPastResultsOfIndicator, request, callback, urlEncoded (source.indicator));
+        call (sharePools::getPastResultsOfIndicator, request, callback, urlEncodeToStd (source.indicator));
     else if (source.kind == ListKind::signalCombination)
         call (oneKeyCombinations::getHistoryResult, request, callback, static_cast<oneKeyCombinations::BuiltInCombination> (source.combination));
     else if (source.kind == ListKind::northbound)
@@ -113,7 +112,7 @@ void askServer (const PastResultsSource& source, const PastResultsRequest& reque
         call (sharePools::getPastResultsOfContestedShares, request, callback);
     else
         call (sharePools::getPastResultsOfStrategy, request, callback, *source.pool,
-              urlEncoded (nameOfConditions (*source.pool, source.conditions)));
+              urlEncodeToStd (nameOfConditions (*source.pool, source.conditions)));
 }
 
 // The toolkit calls the order "forwards" in which the largest value comes first.

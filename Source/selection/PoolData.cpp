@@ -12,11 +12,9 @@
 
 namespace
 {
-std::string encode (const juce::String& text) { return urlEncode (text).toStdString(); }
-
 sharePools::StrategyPoolRequest makeFundsRequest (const PoolRequest& request)
 {
-    return { .signal = encode (request.signal), .conditions = request.fundConditions, .overlays = encode (request.conditions.joinIntoString (",")) };
+    return { .signal = urlEncodeToStd (request.signal), .conditions = request.fundConditions, .overlays = urlEncodeToStd (request.conditions.joinIntoString (",")) };
 }
 
 template <sharePools::StrategyPool type> void askStrategy (const PoolRequest& request, JsonCallback callback)
@@ -26,7 +24,7 @@ template <sharePools::StrategyPool type> void askStrategy (const PoolRequest& re
 
 template <institutionHoldings::PositionType type> void askHoldings (const PoolRequest& request, JsonCallback callback)
 {
-    institutionHoldings::getResult (type, encode (request.signal), std::move (callback));
+    institutionHoldings::getResult (type, urlEncodeToStd (request.signal), std::move (callback));
 }
 
 void askContested (const PoolRequest& request, JsonCallback callback)
@@ -38,7 +36,7 @@ void askContested (const PoolRequest& request, JsonCallback callback)
 void askNewSignal (const PoolRequest& request, JsonCallback callback)
 {
     constexpr int onlySupportedVariant = 3;
-    sharePools::getSharesWithNewSignal (encode (request.signal), request.blocks, ! request.includesST, request.daysWithoutSignal,
+    sharePools::getSharesWithNewSignal (urlEncodeToStd (request.signal), request.blocks, ! request.includesST, request.daysWithoutSignal,
                                         std::move (callback), onlySupportedVariant);
 }
 
@@ -80,9 +78,9 @@ constexpr PoolRecord table[]
     { Pool::featureIndicator, "TeSeZhiBiao", askNewSignal }, { Pool::signalCombination, "yijiansandiao", askSignalCombination },
     { Pool::researchPages, "YanBaoCeLue", nullptr },
     { Pool::marginTrading, "LrclStockPool",
-      [] (const PoolRequest& request, JsonCallback callback) { marginTradingPool::getResult (encode (request.signal), std::move (callback)); } },
+      [] (const PoolRequest& request, JsonCallback callback) { marginTradingPool::getResult (urlEncodeToStd (request.signal), std::move (callback)); } },
     { Pool::northbound, "beixiang",
-      [] (const PoolRequest& request, JsonCallback callback) { northboundFunds::getPool (encode (request.signal), std::move (callback)); } },
+      [] (const PoolRequest& request, JsonCallback callback) { northboundFunds::getPool (urlEncodeToStd (request.signal), std::move (callback)); } },
     { Pool::publicFunds, "gongmu", askHoldings<Holder::publicFunds> }, { Pool::privateFunds, "simu", askHoldings<Holder::privateFunds> },
     { Pool::qfii, "qfii", askHoldings<Holder::qfii> }, { Pool::insurers, "baoxian", askHoldings<Holder::insurers> },
     { Pool::socialSecurity, "shebao", askHoldings<Holder::socialSecurity> },

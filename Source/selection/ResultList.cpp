@@ -17,7 +17,6 @@
 #include "widgets/Callback.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
-#include "widgets/SkinColourIds.h"
 
 namespace
 {

@@ -11,7 +11,6 @@
 #include "platform/desktop_windows/DesktopWindows.h"
 #include "shell/framework/Analysis.h"
 #include "shell/framework/MainContent.h"
-#include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 #include "web/BrowserPool.h"
 #include "web/UrlTemplates.h"

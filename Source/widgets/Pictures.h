@@ -20,14 +20,19 @@ inline juce::Image findPicture (int id)
     return pictures.empty() ? juce::Image() : pictures[0];
 }
 
-// Gives a button its usual picture, and another one for the mouse over it. Both are scaled to the button's size.
-inline void setPictures (juce::ImageButton& button, const juce::Image& normal, const juce::Image& underMouse)
+// Gives a button its usual picture, one for the mouse over it, and one for while it is pressed. All are scaled to the button's size.
+inline void setPictures (juce::ImageButton& button, const juce::Image& normal, const juce::Image& underMouse, const juce::Image& pressed)
 {
     constexpr bool resizesButton = false, scalesPictures = true, keepsProportions = true;
     constexpr float opaque = 1.0f;
     const juce::Colour noOverlay;
     button.setImages (resizesButton, scalesPictures, keepsProportions,
-                      normal, opaque, noOverlay, underMouse, opaque, noOverlay, underMouse, opaque, noOverlay);
+                      normal, opaque, noOverlay, underMouse, opaque, noOverlay, pressed, opaque, noOverlay);
+}
+
+inline void setPictures (juce::ImageButton& button, const juce::Image& normal, const juce::Image& underMouse)
+{
+    setPictures (button, normal, underMouse, underMouse);
 }
 
 inline void setPictures (juce::ImageButton& button, int id)

@@ -11,7 +11,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <juce_core/juce_core.h>
 
 namespace platform
 {

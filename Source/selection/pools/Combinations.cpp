@@ -64,9 +64,8 @@ std::vector<Combination> readCombinations (const juce::var& records)
     return combinations;
 }
 
-// The server wants names and lists of names as they stand in a web address.
-std::string encode (const juce::String& text) { return urlEncode (text).toStdString(); }
-std::string encode (const juce::StringArray& names) { return encode (names.joinIntoString (",")); }
+// The server wants a list of names as it stands in a web address.
+std::string encodeList (const juce::StringArray& names) { return urlEncodeToStd (names.joinIntoString (",")); }
 
 // The name of a combination may have Latin letters, digits, Chinese characters and underscores.
 bool isAllowedInName (juce::juce_wchar character)
@@ -257,7 +256,7 @@ void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoice
         listChanged.call();
         runCallback (onSaved, combination.getEntryId());
     };
-    oneKeyCombinations::add (userId.toStdString(), encode (name), encode (conditions.ranges), encode (conditions.signals),
+    oneKeyCombinations::add (userId.toStdString(), urlEncodeToStd (name), encodeList (conditions.ranges), encodeList (conditions.signals),
                              conditions.includeST, changeWhenAccepted (addToList, onRefused));
 }
 
@@ -275,8 +274,8 @@ void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& n
         listChanged.call();
     };
     const auto& conditions = combination->conditions;
-    oneKeyCombinations::rename (userId.toStdString(), key.toStdString(), encode (conditions.ranges), encode (conditions.signals),
-                                encode (newName), conditions.includeST, changeWhenAccepted (renameInList, onRefused));
+    oneKeyCombinations::rename (userId.toStdString(), key.toStdString(), encodeList (conditions.ranges), encodeList (conditions.signals),
+                                urlEncodeToStd (newName), conditions.includeST, changeWhenAccepted (renameInList, onRefused));
 }
 
 // Removes a combination at the server. When the server has accepted this, it is removed from the list here.

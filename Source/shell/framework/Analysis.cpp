@@ -3,7 +3,6 @@
 #include "QZ_Common/Json.h"
 #include "constants/Literals.h"
 #include "shell/framework/PageCommands.h"
-#include "shell/framework/WatchLists.h"
 
 namespace
 {

@@ -1,5 +1,6 @@
 #include "shell/framework/BaseComponent.h"
 
+#include "QZ_Common/UsageRecords.h"
 #include "shell/framework/BaseContent.h"
 #include "shell/framework/ComponentMgr.h"
 #include "shell/framework/InnerPanel.h"
@@ -308,4 +309,14 @@ void BaseComponent::takeKeyboard()
 {
     if (auto* content = findParentBaseContent())
         content->takeKeyboard();
+}
+
+// Counts a click in this panel, if the panel is on the home page.
+void BaseComponent::countHomePageClick (const juce::String& module, const juce::String& clicked) const
+{
+    const auto homePage = "全景图"_s;
+    if (getPageTitle() != homePage)
+        return;
+    reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = module, .secondModule = clicked });
+    reportPageView (clicked);
 }

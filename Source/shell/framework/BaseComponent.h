@@ -90,6 +90,7 @@ protected:
     virtual BaseComponent* getMainInnerPanel() const { return nullptr; }
 
     void rememberSourceList (const ComponentCommand& stockChosen);               // in params
+    void countHomePageClick (const juce::String& module, const juce::String& clicked) const;   // for the usage records
     void setTabBar (std::unique_ptr<CTabBarComponent> newBar, const juce::var& description);   // loads and shows it
     juce::Rectangle<int> placeTabBarAndGetRest();                                // returns what is left for the content
 

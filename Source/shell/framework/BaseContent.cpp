@@ -4,8 +4,8 @@
 #include "QZ_Common/Json.h"
 #include "shell/framework/PageTitles.h"
 #include "widgets/DoubleClicks.h"
-#include "widgets/Images.h"
 #include "widgets/LookAndFeels.h"
+#include "widgets/Pictures.h"
 #include "widgets/SkinColourIds.h"
 
 namespace
@@ -338,14 +338,6 @@ void BaseContent::returnKeyboard()
 
 BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
 
-static void setImages (juce::ImageButton& button, const juce::Image& image, const juce::Image& imageUnderMouse)
-{
-    constexpr bool resizesButton = false, fillsButton = true, keepsShape = true;
-    constexpr float opaque = 1.0f;
-    const juce::Colour noTint;
-    button.setImages (resizesButton, fillsButton, keepsShape, image, opaque, noTint, imageUnderMouse, opaque, noTint, image, opaque, noTint);
-}
-
 // Lets the arrow on the fold button point to where a click will move the line between the left and the right part.
 void BaseContent::updateFoldButton()
 {
@@ -354,7 +346,8 @@ void BaseContent::updateFoldButton()
     const bool isLeftPart = foldablePart == Part::first;
     const bool movesLineLeft = isLeftPart ? ! isFolded : isFolded;
     const juce::String arrow (movesLineLeft ? "extend_btn_left" : "extend_btn_right");
-    setImages (*foldButton, loadImageFile (arrow), loadImageFile (arrow + "_hover"));
+    const auto picture = loadImageFile (arrow);
+    setPictures (*foldButton, picture, loadImageFile (arrow + "_hover"), picture);
 }
 
 static bool isUserTypingText()

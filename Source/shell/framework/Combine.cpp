@@ -2,11 +2,9 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Securities.h"
-#include "QZ_Common/UsageRecords.h"
 #include "constants/Labels.h"
 #include "shell/framework/BaseContent.h"
 #include "shell/framework/PageCommands.h"
-#include "shell/framework/WatchLists.h"
 
 CombineComponent::CombineComponent (const PanelContext& context) : BaseComponent (context), pageContext (context) {}
 
@@ -351,8 +349,6 @@ void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
 // The operator wants to know how often reports and announcements are looked at on the page 全景图.
 void CombineComponentEx::recordTabUse (const juce::String& tabText) const
 {
-    if (getPageTitle() != "全景图"_s || (tabText != "研报"_s && tabText != "公告"_s))
-        return;
-    reportElementClick ({ .page = "pc首页"_s, .element = "全景图"_s, .firstModule = "功能点击"_s, .secondModule = tabText });
-    reportPageView (tabText);
+    if (tabText == "研报"_s || tabText == "公告"_s)
+        countHomePageClick ("功能点击"_s, tabText);
 }
