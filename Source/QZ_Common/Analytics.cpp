@@ -1,7 +1,6 @@
 #include "QZ_Common/Analytics.h"
 
 #include <deque>
-#include <mutex>
 
 #include <csignal>
 

@@ -1,8 +1,6 @@
 // The connection to the market data.
 #pragma once
 
-#include <functional>
-
 #include <juce_core/juce_core.h>
 
 // Connects for the current user, on the network he chose. Answers once, on the message thread.

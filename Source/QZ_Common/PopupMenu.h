@@ -1,8 +1,6 @@
 // A popup menu that records the choice.
 #pragma once
 
-#include <map>
-
 #include "QZ_Common/MessageThread.h"
 
 class CBuryPopupMenu

@@ -1,7 +1,6 @@
 #include "QZ_Common/Securities.h"
 
 #include "constants/Blocks.h"
-#include "constants/Literals.h"
 
 v1::ObjInfo findSecurity (const juce::String& code)
 {

@@ -1,8 +1,6 @@
 // The exchange's trading days, and the moment when another one begins.
 #pragma once
 
-#include <vector>
-
 #include <juce_core/juce_core.h>
 
 #include "QZ_Common/DataFeed.h"

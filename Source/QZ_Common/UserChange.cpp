@@ -1,7 +1,6 @@
 #include "QZ_Common/UserChange.h"
 
 #include <bit>
-#include <optional>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 

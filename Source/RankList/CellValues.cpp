@@ -1,7 +1,5 @@
 #include "RankList/CellValues.h"
 
-#include <cmath>
-
 #include "QZ_Common/Text.h"
 #include "constants/Columns.h"
 

@@ -1,7 +1,5 @@
 #include "RankList/PastQuotes.h"
 
-#include <cmath>
-
 #include "QZ_Common/Json.h"
 
 namespace

@@ -1,6 +1,5 @@
 #include "RankList/Placeholders.h"
 
-#include "constants/Literals.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"

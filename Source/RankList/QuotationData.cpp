@@ -1,7 +1,6 @@
 #include "RankList/QuotationData.h"
 
 #include <charconv>
-#include <cmath>
 #include <limits>
 
 #include <dvex/lookups.h>

@@ -1,6 +1,5 @@
 #include "capital/MarginRanking.h"
 
-#include <cmath>
 #include <ranges>
 
 #include "QZ_Common/Json.h"

@@ -1,7 +1,5 @@
 #include "capital/NorthData.h"
 
-#include <functional>
-
 #include <dvex/lookups.h>
 
 #include "QZ_Common/BeijingTime.h"

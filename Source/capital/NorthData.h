@@ -1,9 +1,6 @@
 // The day of the two northbound channels: their amounts, and a point each minute.
 #pragma once
 
-#include <map>
-
-
 #include "QZ_Common/DataFeed.h"
 #include "QZ_Common/LibraryQuestion.h"
 

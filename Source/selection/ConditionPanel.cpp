@@ -1,6 +1,5 @@
 #include "selection/ConditionPanel.h"
 
-#include "constants/Literals.h"
 #include "widgets/Callback.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"

@@ -2,10 +2,6 @@
 // afterwards. The content of a dialog, white in both skins.
 #pragma once
 
-#include <memory>
-#include <optional>
-#include <vector>
-
 #include <dvex/qzxg.h>
 
 #include "QZ_Common/LibraryQuestion.h"

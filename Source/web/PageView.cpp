@@ -1,6 +1,5 @@
 #include "web/PageView.h"
 
-#include "constants/Literals.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

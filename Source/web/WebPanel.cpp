@@ -1,7 +1,5 @@
 #include "web/WebPanel.h"
 
-#include <map>
-
 #include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"

@@ -2,8 +2,6 @@
 // program comes to the front.
 #pragma once
 
-#include <memory>
-
 #include <juce_gui_basics/juce_gui_basics.h>
 
 struct CallOut

@@ -2,9 +2,6 @@
 // tabs and a line below.
 #pragma once
 
-#include <memory>
-#include <vector>
-
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "widgets/TabBarListener.h"

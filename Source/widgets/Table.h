@@ -2,10 +2,6 @@
 // stores; storing a row repaints that row only.
 #pragma once
 
-#include <memory>
-#include <optional>
-#include <unordered_map>
-
 #include "widgets/Placeholders.h"
 #include "widgets/TableCell.h"
 #include "widgets/TableColumns.h"

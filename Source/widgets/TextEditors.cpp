@@ -1,6 +1,5 @@
 #include "widgets/TextEditors.h"
 
-#include "constants/Literals.h"
 #include "widgets/Fonts.h"
 
 namespace

@@ -1,7 +1,5 @@
 #include "widgets/Toolkit.h"
 
-#include <unordered_map>
-
 namespace
 {
 struct Character

@@ -1,9 +1,6 @@
 // What the block chooser offers and what is chosen there. Blocks are the same when their ids are.
 #pragma once
 
-#include <array>
-#include <vector>
-
 #include <dvex/records.h>
 #include <juce_core/juce_core.h>
 

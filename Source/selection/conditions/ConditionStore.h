@@ -2,8 +2,6 @@
 // same for all users. Loaded at first use.
 #pragma once
 
-#include <optional>
-
 #include "selection/conditions/Conditions.h"
 
 class combine_condition_mgr

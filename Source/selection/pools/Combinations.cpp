@@ -9,7 +9,6 @@
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Blocks.h"
-#include "constants/Literals.h"
 #include "widgets/Callback.h"
 
 namespace

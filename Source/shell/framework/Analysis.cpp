@@ -1,7 +1,6 @@
 #include "shell/framework/Analysis.h"
 
 #include "QZ_Common/Json.h"
-#include "constants/Literals.h"
 #include "shell/framework/PageCommands.h"
 
 namespace

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <deque>
-#include <vector>
 
 #include "QZ_Common/CallbackList.h"
 #include "shell/framework/BaseComponent.h"
