@@ -1,6 +1,7 @@
 // 融资融券: shares and sectors by what is bought and sold on margin.
 #pragma once
 
+#include <dvex/moneyflow.h>
 
 #include "QZ_Common/DataFeeds.h"
 #include "QZ_Common/LibraryQuestion.h"

@@ -1,6 +1,7 @@
 // Pages that rank shares, or sectors with the shares of the chosen one, and find a share or sector in them.
 #pragma once
 
+#include <dvex/lookups.h>
 
 #include "RankList/Blocks.h"
 #include "RankList/QuotationView.h"

@@ -1,6 +1,7 @@
 // "LiveStudio": the lesson of the user's live room over its cover, and the way to the recordings of earlier ones.
 #pragma once
 
+#include "QZ_Common/WebImage.h"
 #include "info/LiveOverlay.h"
 #include "shell/framework/BaseComponent.h"
 #include "widgets/Buttons.h"

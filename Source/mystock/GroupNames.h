@@ -1,6 +1,7 @@
 // Typing the name of a group: in its tab, in the dialog 选择板块, in the dialog 板块改名.
 #pragma once
 
+#include "shell/framework/WatchLists.h"
 #include "widgets/Buttons.h"
 #include "widgets/Placeholders.h"
 #include "widgets/TextEditors.h"

@@ -118,6 +118,18 @@ SelectStockChoices CSelectStockCondition::getChoices() const
     return choices;
 }
 
+// Returns what the user has chosen. If he has chosen no range or no signal, those that he confirmed last are chosen again.
+SelectStockChoices CSelectStockCondition::completeChoices()
+{
+    auto choices = getChoices();
+    if (choices.ranges.isEmpty())
+        choices.ranges = committedChoices.ranges;
+    if (choices.signals.isEmpty())
+        choices.signals = committedChoices.signals;
+    setChoices (choices);
+    return choices;
+}
+
 // Switches the buttons of all rows on and off, without a report.
 void CSelectStockCondition::setChoices (const SelectStockChoices& choices)
 {

@@ -36,6 +36,7 @@ public:
 
     // Parts without a row are empty when read and left alone when set.
     SelectStockChoices getChoices() const;
+    SelectStockChoices completeChoices();                // the committed ranges and signals are chosen again where there are none
     void setChoices (const SelectStockChoices& choices);
     void setCommittedChoices (const SelectStockChoices& choices);
     const SelectStockChoices& getCommittedChoices() const { return committedChoices; }

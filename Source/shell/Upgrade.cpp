@@ -5,6 +5,7 @@
 #include "QZ_Common/AccountRequests.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
+#include "QZ_Common/Platform.h"
 #include "constants/Product.h"
 #include "widgets/Fonts.h"
 #include "widgets/MessagePanels.h"

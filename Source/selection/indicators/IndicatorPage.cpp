@@ -242,23 +242,11 @@ void CFormulaSelectStock::requestShares()
 {
     if (shownIndicator.isEmpty())
         return;
-    const auto choices = completeConditions();
+    const auto choices = conditions.completeChoices();
     results->keepServerOrder (true);
     results->refreshList();                              // The list waits for new shares.
     sharesFromServer.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
                                 .daysWithoutSignal = getDaysBeforeNewSignal (shownIndicator) });
-}
-
-// Returns the conditions that the user has chosen. If he has chosen no range of shares, the former range is chosen again.
-SelectStockChoices CFormulaSelectStock::completeConditions()
-{
-    auto choices = conditions.getChoices();
-    if (choices.ranges.isEmpty())
-    {
-        choices.ranges = conditions.getCommittedChoices().ranges;
-        conditions.setChoices (choices);
-    }
-    return choices;
 }
 
 // Shows a picture while an activity for trial users runs. A click on the picture opens the activity.

@@ -35,7 +35,6 @@ private:
     void listShares (const juce::var& lastVisit);
     void showNoIndicator();
     void requestShares();
-    SelectStockChoices completeConditions();
     void showOrHideActivity();
     void recordEndOfVisit();
 

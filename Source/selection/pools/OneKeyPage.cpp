@@ -235,23 +235,10 @@ void CYIJianSanDiao::showSelectedCombination()
 // Asks for the shares that meet the chosen conditions.
 void CYIJianSanDiao::requestShares()
 {
-    const auto wanted = completeConditions();
+    const auto wanted = conditions.completeChoices();
     conditionsOfListedShares = wanted;
     results->refreshList();                              // The list waits for new shares.
     sharesFromServer.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
-}
-
-// Returns the conditions that the user has chosen. Where he has chosen none, those that he confirmed last are chosen again.
-SelectStockChoices CYIJianSanDiao::completeConditions()
-{
-    auto wanted = conditions.getChoices();
-    const auto& confirmed = conditions.getCommittedChoices();
-    if (wanted.ranges.isEmpty())
-        wanted.ranges = confirmed.ranges;
-    if (wanted.signals.isEmpty())
-        wanted.signals = confirmed.signals;
-    conditions.setChoices (wanted);
-    return wanted;
 }
 
 bool CYIJianSanDiao::hasCombinationWith (const SelectStockChoices& wanted) const

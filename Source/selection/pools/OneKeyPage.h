@@ -40,7 +40,6 @@ private:
     void showOrHideControls();
     void showSelectedCombination();
     void requestShares();
-    SelectStockChoices completeConditions();
     void saveCombination (const SelectStockChoices& wanted, const juce::String& suggestedName = {});
     void sendToServer (const juce::String& name, const SelectStockChoices& wanted);
     void showRefusal (const juce::String& reason, const std::function<void()>& tryAgain);
