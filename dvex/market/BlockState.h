@@ -85,11 +85,11 @@ struct MinuteSums
     bool isMinuteStillRunning() const { return ! relativePricesEveryThreeSeconds.empty(); }
     bool needsVolumes() const { return ! isMinuteStillRunning(); }       // they are counted when a minute is over
 
-    // Adds what other companies were worth in the same minutes, and what was traded of their shares.
+    // Adds the sums of other companies: what they were worth, their prices compared with the day before, and what was traded of them.
     void operator+= (const MinuteSums& other)
     {
-        for (size_t m = 0; m < values.size(); ++m)
-            addEach (values[m], other.values[m]);
+        for (size_t minute = 0; minute < values.size(); ++minute)
+            addEach (values[minute], other.values[minute]);              // one value for each three seconds
         addEach (relativePricesEveryMinute, other.relativePricesEveryMinute);
         addEach (relativePricesEveryThreeSeconds, other.relativePricesEveryThreeSeconds);
         addEach (volume, other.volume);

@@ -33,31 +33,31 @@ struct ExecutivePlan
 
 // One share shows users an example of each kind of purchase. All kinds of buyers buy it on the day before the exchange was started.
 bool isExample (const Share& share) { return share.scenario == Scenario::limitBroken; }
-bool isExampleDay (const DailyModel& model, const Share& share, int day) { return isExample (share) && day == model.programStartDay - 1; }
-bool mustShowUsersAPurchase (const DailyModel& m, const Share& s, int day) { return isExampleDay (m, s, day) || isExampleDay (m, s, day - 1); }
+bool isExampleForUsers (const DailyModel& model, const Share& share, int day) { return isExample (share) && day == model.programStartDay - 1; }
+bool hasExamplePurchase (const DailyModel& m, const Share& s, int day) { return isExampleForUsers (m, s, day) || isExampleForUsers (m, s, day - 1); }
 
 int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 * number & 0xff); }
 
 // Makes up what the executives of a company plan to trade within ten days: mostly nothing, seldom on several days or together.
 ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
 {
-    constexpr uint64_t buyOnSeveralDays = 0, buyTogether = 1, firstSale = 3, firstWithoutTrade = 12;
     const auto choice = bits % 200;
-    if (choice >= firstWithoutTrade) return {};
+    const bool areBuying = choice < 3, areSelling = choice >= 3 && choice < 12, onSeveralDays = choice == 0, together = choice == 1;
+    if (! areBuying && ! areSelling) return {};
     const int firstDay = firstOfTenDays + randomByte (bits, 2) % 6;
     ExecutivePlan plan { .bits = bits, .executives = 1, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
-    plan.areBuying = choice < firstSale;
-    if (choice == buyOnSeveralDays) plan.lastDay += 1 + randomByte (bits, 4) % 3;
-    if (choice == buyTogether) plan.executives += 1 + (bits >> 32) % 3;
+    plan.areBuying = areBuying;
+    if (onSeveralDays) plan.lastDay += 1 + randomByte (bits, 4) % 3;
+    if (together) plan.executives += 1 + (bits >> 32) % 3;
     return plan;
 }
 
-// What the executives of a company plan to trade around a day.
+// What the executives of a company plan to trade around a day. In one company, one always buys on two fixed days, as an example for users.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
     const int period = day / ExecutivePlan::dayCount;
     const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (period));
-    if (mustShowUsersAPurchase (model, share, day))
+    if (hasExamplePurchase (model, share, day))
         return { .bits = bits, .executives = 1, .firstDay = day, .lastDay = day, .areBuying = true };
     return makeUpPlan (bits, period * ExecutivePlan::dayCount);
 }
@@ -65,14 +65,14 @@ ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 // The Chinese character at a place in a text. After the last one, the text begins again.
 std::string characterAt (size_t place, std::string_view text) { return std::string (text.substr (place % (text.size() / 3) * 3, 3)); }
 
-// Makes up the Chinese name of the executive who has a post in a company: a family name and two more characters. No two have the same.
+// Makes up the Chinese name of the executive who has a post in a company: a family name and two more characters.
 std::string executiveName (const Share& share, size_t post)
 {
     constexpr std::string_view familyNames = "王李张刘陈杨赵黄周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯于董萧程曹袁邓许傅沈曾彭吕苏卢蒋蔡贾丁魏薛叶阎余潘杜戴夏钟汪田任姜";
     constexpr std::string_view secondCharacters = "建文晓志思静明雨海国永丽俊春庆嘉立宏世玉家子秀光兴德", thirdCharacters = "国博岚强远宜哲桐平军华梅峰林芳琪伟涛杰珍辉轩英荣成敏";
-    constexpr size_t familyNameCount = 60, characterCount = 26, distanceOfNames = 7919;  // so that colleagues have different family names
+    constexpr size_t familyNameCount = 60, characterCount = 26, largePrime = 7919;       // so that colleagues aren't named alike
     const auto numberOfExecutive = static_cast<size_t> (share.number) * posts.size() + post;
-    const auto numberOfName = numberOfExecutive * distanceOfNames;
+    const auto numberOfName = numberOfExecutive * largePrime;
     const auto family = numberOfName % familyNameCount, givenName = numberOfName / familyNameCount;
     const auto second = givenName % characterCount, third = givenName / characterCount % characterCount;
     return characterAt (family, familyNames) + characterAt (second, secondCharacters) + characterAt (third, thirdCharacters);
@@ -106,14 +106,14 @@ static const Share* findAShare (const Directory& directory, const std::string& c
     return share != nullptr && ! share->isBShare() ? share : nullptr;
 }
 
-// Makes up which part of a company's shares northbound investors (who buy through Hong Kong) hold at the end of a day.
+// Invents a number: the part of a company's shares that northbound investors (who buy through Hong Kong) hold at the end of a day.
 double Buyers::northboundPart (const Share& share, int day) const
 {
     constexpr double alwaysHeld = 0.01, mostBeyondThat = 0.07;
     const auto seed = model.seedOf (share);
-    const double tradedPart = std::min (mostBeyondThat, 1.5 * DailyModel::usualTurnover (share));
-    const double keptPart = alwaysHeld + (mostBeyondThat - tradedPart) * randomFraction (seed, Subject::holding);
-    return keptPart + tradedPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
+    const double changingPart = std::min (mostBeyondThat, 1.5 * DailyModel::usualTurnover (share));      // small if the share is seldom traded
+    const double steadyPart = alwaysHeld + (mostBeyondThat - changingPart) * randomFraction (seed, Subject::holding);
+    return steadyPart + changingPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
 // Whether northbound investors hold clearly more of a share at the end of a day than at the end of an earlier one.
@@ -201,7 +201,7 @@ struct PublicationRule { bool comparesWithIndex; double change, range, turnover;
 static constexpr PublicationRule usualRule { true, 0.07, 0.15, 0.2, "日涨幅偏离值达7%", "日跌幅偏离值达7%", "日振幅值达15%", "日换手率达20%" };
 static constexpr PublicationRule ruleForLargeMoves { false, 0.15, 0.3, 0.3, "日涨幅达15%", "日跌幅达15%", "日振幅值达30%", "日换手率达30%" };
 
-// Why the exchange publishes who traded most of a share on a day; null: it doesn't.
+// Why the exchange publishes who traded most of a share on a day; null: it doesn't. One share always has such a day, as an example for users.
 const char* Buyers::reasonToPublishTraders (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded || bar.previousClose <= 0)
@@ -213,7 +213,7 @@ const char* Buyers::reasonToPublishTraders (const Share& share, const DayBar& ba
     if (change <= -rule.change) return rule.fallText;
     if (range >= rule.range) return rule.rangeText;
     if (turnoverOf (model, share, bar) >= rule.turnover) return rule.turnoverText;
-    return isExampleDay (model, share, bar.day) ? "重点监控证券" : nullptr;
+    return isExampleForUsers (model, share, bar.day) ? "重点监控证券" : nullptr;
 }
 
 // The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
@@ -263,7 +263,7 @@ static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, cons
     return seats;
 }
 
-// The five trading seats that bought most of a share on a day, and then the five that sold most, with money below 0.
+// The five trading seats (branches of brokers) that bought most of a share on a day, then the five that sold most, with money below 0.
 static std::vector<ShareWithSeats::Seat> largestSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows)
 {
     auto seats = makeUpSeats (seedOfShare, bar, flows, buyers);
@@ -299,14 +299,14 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
     return list;
 }
 
-// The days on which the exchange published who traded most of a share, the oldest first. From a weekend on, Friday counts, too.
+// The days on which the exchange published who traded most of a share (the "seats"), the oldest first.
 std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, int64_t firstMidnight, int64_t lastMidnight) const
 {
     const auto* share = findAShare (directory, code);
     if (share == nullptr)
         return {};
-    const int first = std::max (0, tradingDayNumber (firstMidnight)), last = tradingDayNumber (lastMidnight);
-    cacheIndexChanges (first, last);
+    const int first = std::max (0, tradingDayNumber (firstMidnight)), last = tradingDayNumber (lastMidnight);   // at a weekend: Friday
+    cacheIndexChanges (first, last);                     // seats are published if a share moved unlike its index
     std::vector<ShareWithSeats> list;
     addDaysWithSeats (*share, first, last, list);
     return list;
@@ -435,20 +435,20 @@ std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, cons
     return kind == Buyer::brokers ? purchaseOfSeats (share, bar, time) : purchaseOfExecutives (share, bar, time);
 }
 
-// What investors with large orders (the main force) bought of a share on a day, if it was much more than they sold.
+// What the main force (large investors) bought of a share on a day, if much more than it sold. Users can search by two conditions.
 std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const
 {
     const auto trade = mainForceTrade (share, bar, time);
     if (trade.netPurchase <= 0.13 * trade.amountOfAll)
         return {};
-    const bool haveBoughtVeryMuch = trade.netPurchase > 0.17 * trade.amountOfAll;
-    const bool haveLedTheTrade = trade.bought > 0.29 * trade.amountOfAll;
+    const bool hasBoughtVeryMuch = trade.netPurchase > 0.17 * trade.amountOfAll;
+    const bool hasLedTheTrade = trade.bought > 0.29 * trade.amountOfAll;
     return Purchase { .day = midnightOf (bar.day), .money = trade.netPurchase,
-                      .meetsFirstSearchCondition = haveBoughtVeryMuch, .meetsSecondSearchCondition = haveLedTheTrade };
+                      .meetsFirstSearchCondition = hasBoughtVeryMuch, .meetsSecondSearchCondition = hasLedTheTrade };
 }
 
-// Adds what a broker's branch spent on a share. Branches are known for success in the short term, or in the medium term, at random.
-static void addBranch (const ShareWithSeats::Seat& branch, int day, Purchase& sum)
+// Adds what a broker's branch spent on a share. Users can search for branches with success in the short term, or in the medium term.
+static void addSeat (const ShareWithSeats::Seat& branch, int day, Purchase& sum)
 {
     constexpr int daysOfSuccess = 60;
     const auto bits = randomBits (hashText (branch.name), Subject::seatSuccess, bitsOf (day / daysOfSuccess));
@@ -458,21 +458,21 @@ static void addBranch (const ShareWithSeats::Seat& branch, int day, Purchase& su
     sum.meetsSecondSearchCondition |= hasMediumTermSuccess;
 }
 
-// What the branches of brokers that bought most of a share spent on a day, if the exchange has published it by `time`.
+// What the trading seats (branches of brokers) that bought most of a share spent on a day, if the exchange has published it by `time`.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (reasonToPublishTraders (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
         return {};
     Purchase sum { .day = midnightOf (bar.day) };
-    for (const auto& branch : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), buyers))
-        if (branch.money > 0)
-            addBranch (branch, bar.day, sum);
-    if (isExampleDay (model, share, bar.day))
+    for (const auto& seat : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), buyers))
+        if (seat.money > 0)
+            addSeat (seat, bar.day, sum);
+    if (isExampleForUsers (model, share, bar.day))       // users find this example with each search condition
         sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;
     return sum;
 }
 
-static bool hasExecutiveBought (const std::string& name, const DailyModel& model, const Share& share, int day)
+static bool hasExecutiveBoughtOnDay (const std::string& name, const DailyModel& model, const Share& share, int day)
 {
     for (const auto& bar : model.days (share, day, day))
         for (const auto& trade : executiveTradesOn (model, share, bar))
@@ -481,7 +481,7 @@ static bool hasExecutiveBought (const std::string& name, const DailyModel& model
     return false;
 }
 
-// What a company's executives bought of its share on a day, if that is known at `time`.
+// What a company's executives bought on a day, if known at `time`. Users can search for purchases on two days in a row, or by several people.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (bar.day > newestDayWithTrade (time))
@@ -493,7 +493,8 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     Purchase sum { .day = midnightOf (bar.day) };
     for (const auto& purchase : purchases)
         sum.money += purchase.shares * purchase.price;
-    sum.meetsFirstSearchCondition = hasExecutiveBought (purchases.front().name, model, share, bar.day - 1);
+    const auto& buyer = purchases.front().name;          // if there are several, they don't buy on other days
+    sum.meetsFirstSearchCondition = hasExecutiveBoughtOnDay (buyer, model, share, bar.day - 1);
     sum.meetsSecondSearchCondition = purchases.size() > 1;
     return sum;
 }
@@ -520,10 +521,10 @@ static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int 
 
 static int firstOfFiveDays (int last) { return std::max (0, last - 4); }
 
-// Adds each purchase of a share by one kind of buyer. The best choices are those that meet a condition while the main force buys, too.
+// Adds a buyer's purchases of a share, as known at `time`. The best ones meet a condition while the main force (large investors) buys, too.
 void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, int64_t time, std::vector<Purchase>& list) const
 {
-    const auto bars = model.days (share, firstOfFiveDays (first), last);
+    const auto bars = model.days (share, firstOfFiveDays (first), last);                 // also the four days before each purchase
     for (const auto& bar : selectDays (bars, first, last))
         if (auto purchase = purchaseOf (kind, share, bar, time))
         {
@@ -537,9 +538,9 @@ void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, 
 // Every purchase by one kind of buyer from one day to another, as far as it is known at `time`.
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstMidnight, int64_t lastMidnight, int64_t time) const
 {
-    constexpr int firstDayWithPurchases = 2;
+    constexpr int firstDayWithPurchases = 2;             // on the days before, no change of an index is known
     const int first = std::max (firstDayWithPurchases, firstTradingDayFrom (firstMidnight)), last = tradingDayNumber (lastMidnight);
-    if (kind == Buyer::brokers)                          // they are published where a share moved unlike its index
+    if (kind == Buyer::brokers)                          // their trade is published if a share moved unlike its index
         cacheIndexChanges (first, last);
     const auto addShare = [&] (const Share& share, std::vector<Purchase>& found) { addPurchases (kind, share, first, last, time, found); };
     return searchAllShares<Purchase> (directory.shares(), addShare);
@@ -560,24 +561,23 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
     return sums;
 }
 
-// Success in the short term (the first condition) only counts on the newest day. Removes older purchases that meet no other condition.
-static void removeOutdatedPurchases (Buyer kind, std::vector<Purchase>& purchases, int64_t newestDay)
+// Removes the older purchases by brokers, except by those with success in the medium term (the second condition).
+static void removeOldPurchasesWithoutSuccess (std::vector<Purchase>& purchases, int64_t newestDay)
 {
-    if (kind != Buyer::brokers) return;
+    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondSearchCondition; });
     for (auto& purchase : purchases)
         if (purchase.day != newestDay)
-            purchase.meetsFirstSearchCondition = false;
-    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsAnyCondition(); });
+            purchase.meetsFirstSearchCondition = false;  // success in the short term only counts on the newest day
 }
 
-// The shares that one kind of buyer bought lately, each with the sum of its purchases. Of the main force, only the newest day counts.
+// The shares that one kind of buyer bought lately, each with the sum of its purchases. Of large investors, only the newest day counts.
 std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 {
-    const auto newestDay = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));
+    const auto newestDay = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));  // seats: brokers' branches
     const int dayCount = kind == Buyer::largeInvestors ? 1 : 20;
     const auto firstMidnight = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
     auto list = purchases (kind, firstMidnight, newestDay, time);
-    removeOutdatedPurchases (kind, list, newestDay);
+    if (kind == Buyer::brokers) removeOldPurchasesWithoutSuccess (list, newestDay);
     return addUpByShare (list, newestDay);
 }
 

@@ -160,11 +160,11 @@ DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
 {
     if (request.period > dayPeriod)
         return { firstDay, lastDay() };
-    const auto exactDaysBeforeToday = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
-    if (exactDaysBeforeToday == 0)
+    const auto finishedDays = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
+    if (finishedDays == 0)
         return {};
-    const int dayAfterFinishedDays = std::min (present.day, lastDay() + 1);
-    return { dayAfterFinishedDays - exactDaysBeforeToday, lastDay() };
+    const int lastFinishedDay = std::min (present.day - 1, lastDay());
+    return { lastFinishedDay - finishedDays + 1, lastDay() };            // and today, if the chart shows it
 }
 
 // Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.
@@ -220,13 +220,13 @@ v1::HisQuote Charts::Question::barOf (const Day& day) const
     return bar;
 }
 
-// Makes a bar for each trading day of a security since `firstDay`. The older highs and lows of an index are only estimates.
+// Makes a bar for each trading day of a security since `firstDay`. An index has exact highs and lows on some days only, as they take long to find.
 std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int firstDay) const
 {
     std::vector<v1::HisQuote> bars;
     const bool withToday = question.lastDay() == question.present.day;
-    const auto daysWithoutEstimates = question.daysWithExactHighAndLow (firstDay);
-    for (const auto& day : days (question.info, question.present, firstDay, withToday, daysWithoutEstimates))
+    const DaySpan exactDays = question.daysWithExactHighAndLow (firstDay);
+    for (const auto& day : days (question.info, question.present, firstDay, withToday, exactDays))
         if (day.bar.traded)
             bars.push_back (question.barOf (day));
     return bars;
@@ -248,7 +248,7 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
         return {};
     std::vector<v1::HisQuote> bars { minutes[0] };
     size_t lastMinuteOfBar = minutesPerBar;
-    for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)
+    for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)     // the auction is one of these minutes, trade after the close isn't
     {
         const auto minute = withoutRunningTotals (minutes[m], minutes[m - 1]);
         if (m <= lastMinuteOfBar)
@@ -278,7 +278,7 @@ std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int d
     {
         lastMinute += minutesPerBar;
         bar.time = endOfMinute (midnightOf (day), lastMinute);
-        bar.dkx = bar.leadingLine = 0;                   // only the chart of single minutes has these lines
+        bar.dkx = bar.leadingLine = 0;                   // lines of the minute chart, which other charts don't show
         setAveragePrice (bar, question.info);
         multiplyPrices (bar, priceFactor);
     }
@@ -321,13 +321,13 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int firstDay, const Question& qu
 // Estimates on which day the bars of a chart begin. It is rather too early than too late, as a share may not have been traded for some time.
 int Charts::estimateFirstDay (const Question& question) const
 {
-    constexpr int mostDaysPerBar[] = { 1, 5, 23, 66 };   // of a day, a week, a month and a quarter
+    constexpr int mostDaysPerBar[] = { 1, 5, 23, 66 };   // trading days in a day, a week, a month and a quarter
     constexpr int longestSuspension = 70;
     constexpr size_t mostBars = 5000;
     const int barCount = static_cast<int> (std::min (question.request.count, mostBars));
     const int daysPerBar = mostDaysPerBar[question.request.period - dayPeriod];
     const bool isShare = directory.findShare (question.info.code) != nullptr;
-    const int spareDays = isShare ? longestSuspension : daysPerBar + 1;
+    const int spareDays = isShare ? longestSuspension : daysPerBar + 1;          // room for an incomplete first bar
     return question.lastDay() - barCount * daysPerBar - spareDays;
 }
 
@@ -361,7 +361,7 @@ static std::vector<PriceDrop> findDropsAfterDividends (const DailyModel& model, 
     return drops;
 }
 
-// Makes the bars of a chart, and some earlier ones if there are any. If this is wanted, prices don't drop when a share pays a dividend.
+// Makes the bars of a chart, and some earlier ones if there are any. An adjustment removes the drops in price after dividends.
 std::vector<v1::HisQuote> Charts::barsAndSomeEarlier (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
     if (request.period < 0 || request.period > quarterPeriod)
@@ -371,6 +371,6 @@ std::vector<v1::HisQuote> Charts::barsAndSomeEarlier (const v1::ObjInfo& info, c
     const auto* share = directory.findShare (info.code);
     if (share != nullptr && request.adjustment != Adjustment::none)
         question.dropsAfterDividends = findDropsAfterDividends (model, *share, oldestDay, present.day);
-    return request.period < dayPeriod ? intradayBars (question) : longBars (question);
+    return request.period < dayPeriod ? intradayBars (question) : longBars (question);          // both add some earlier bars
 }
 } // namespace market

@@ -92,11 +92,11 @@ static Minute runningMinute (const DayPath& day, Progress now)
 
 static Minute minuteUntilNow (const DayPath& day, int number, Progress now) { return number < now.minute ? day[number] : runningMinute (day, now); }
 
-// Adds the minutes of a share up to now to its chart. Their amounts are differences of totals, so that they add up to the exact total.
+// Adds the minutes of a share up to now to its chart. Each amount is what a minute adds to the day's total, which avoids rounding errors.
 static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now, std::vector<v1::HisQuote>& chart)
 {
     const int minuteCount = now.isMinuteRunning() ? now.minute + 1 : now.minute;
-    int64_t lotsSoFar = 0, amountSoFar = 0;
+    int64_t lotsSoFar = 0, amountSoFar = 0;              // amounts: price steps times lots
     for (int m = 0; m < minuteCount; ++m)
     {
         const auto minute = minuteUntilNow (day, m, now);
@@ -106,8 +106,8 @@ static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now
         quote.amount = yuanAddedToTotal (amountSoFar, minute.amount, bar.units);
         lotsSoFar += minute.lots;
         amountSoFar += minute.amount;
-        const double averagePrice = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
-        quote.averagePrice = averagePrice / bar.units.stepsPerYuan;
+        const double averageInSteps = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
+        quote.averagePrice = averageInSteps / bar.units.stepsPerYuan;
         chart.push_back (quote);
     }
 }
@@ -115,15 +115,15 @@ static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now
 // Fills in how much money has flowed into and out of a share by the end of each minute. The running minute has only a part of its flows.
 void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const
 {
-    auto flowsOfWholeMinutes = shares.flowsAtOpening (share, bar);
+    FlowsByMinute flowCounter = shares.flowsAtOpening (share, bar);
     Flows flowsSoFar {};
     int64_t amountSoFar = 0;
     for (int m = 0; m < std::ssize (chart); ++m)
     {
         const auto& wholeMinute = day[m];
-        flowsOfWholeMinutes.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
+        flowCounter.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
         const auto amountUntilNow = minuteUntilNow (day, m, now).amount;
-        flowsSoFar += scaledFlows (flowsOfWholeMinutes.ofLatestMinute(), amountUntilNow, wholeMinute.amount);
+        flowsSoFar += scaledFlows (flowCounter.ofLatestMinute(), amountUntilNow, wholeMinute.amount);
         amountSoFar += amountUntilNow;
         setFlows (chart[static_cast<size_t> (m)], flowsInYuan (flowsSoFar, bar.units, amountSoFar));
     }
@@ -182,7 +182,7 @@ static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minut
     return quotes;
 }
 
-// The chart of an index or a sector on a day whose minutes are known.
+// The chart of an index or a sector on a day. Main indices have a second line (the leading line), in which all companies weigh the same.
 static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const DayByMinute& day, int64_t midnight)
 {
     auto chart = quotesOf (day.minutes, midnight);
@@ -295,7 +295,7 @@ static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays&
     DayByMinute today { .total = total, .minutes = blocks.minutes (indexOrSector, present.day, now),
                         .flowsSoFar = blocks.flowsByMinute (indexOrSector, present.day, now.minute) };
     if (now.isMinuteRunning())
-        addTradeOfRunningMinute (today);
+        addTradeOfRunningMinute (today);                 // the running minute only has prices so far
     return { headOf (info.code, dayOf (*total, present.day).bar), chartOf (info, today, present.midnight) };
 }
 

@@ -36,7 +36,7 @@ bool isBank (const Industry& industry) { return industry.debt > 80; }    // bank
 double profitabilityOf (const Share& share) { return randomPercent (67, 127, share, Trait::quality) + 0.01 * std::sqrt (share.usualPrice); }
 
 // Losses as parts of the profit that would be usual: of companies that lose money every year, and of others in a single year.
-constexpr double steadyLossRatio = 0.7, singleLossRatio = 0.9, steadyLossGrowth = 0.12;                  // growth: in a year
+constexpr double lossRatioOfEveryYear = 0.7, lossRatioOfBadYear = 0.9, steadyLossGrowth = 0.12;         // growth: in a year
 double fluctuationOf (const Share& share) { return share.scenario == Scenario::loss ? 0.01 : isBank (industryOf (share)) ? 0.02 : 0.16; }
 double profitGrowthOf (const Share& share) { return randomPercent (-6, 24, share, Trait::growth); }      // a year
 double equityGrowthOf (const Share& share) { return 0.03 + 0.5 * profitGrowthOf (share); }               // in a year with a profit
@@ -71,8 +71,8 @@ static double usualProfit (const Share& share) { return share.usualPrice * share
 static double profitWithoutGrowth (const Share& share, int year, const DailyModel& model)
 {
     if (share.losesEveryYear)
-        return usualProfit (share) * -steadyLossRatio;
-    return model.losesMoneyIn (share, year) ? usualProfit (share) * -singleLossRatio : usualProfit (share);
+        return usualProfit (share) * -lossRatioOfEveryYear;
+    return model.losesMoneyIn (share, year) ? usualProfit (share) * -lossRatioOfBadYear : usualProfit (share);
 }
 
 // Makes up what a simulated company earns in a quarter, in yuan. A loss is below 0.
@@ -138,14 +138,14 @@ static double equityGrowthSince2024 (const Share& share, double equityIn2024, do
 {
     const double yearsSince2024 = time - 2024, usualReturn = usualProfit (share) / equityIn2024;
     if (share.losesEveryYear)
-        return exponential (-totalOfGrowingLoss (steadyLossRatio * usualReturn, steadyLossGrowth, yearsSince2024));
-    const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = singleLossRatio * usualReturn;
-    double growth = growthInGoodYear * yearsSince2024;
+        return exponential (-totalOfGrowingLoss (lossRatioOfEveryYear * usualReturn, steadyLossGrowth, yearsSince2024));
+    const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = lossRatioOfBadYear * usualReturn;
+    double exponent = growthInGoodYear * yearsSince2024;                 // as if all years were good
     const int yearOfTime = static_cast<int> (time), firstYear = std::min (2024, yearOfTime), lastYear = std::max (2024, yearOfTime);
-    for (int year = firstYear; year <= lastYear; ++year)
+    for (int year = firstYear; year <= lastYear; ++year)                 // if `time` is before 2024, parts of years are below 0
         if (model.losesMoneyIn (share, year))
-            growth -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);
-    return exponential (growth);
+            exponent -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);
+    return exponential (exponent);
 }
 
 // Makes up the equity of a simulated company at the end of a quarter, in yuan: the money that belongs to its owners.
