@@ -32,7 +32,7 @@ double priceFallOf (const ExRights& event) { return event.yield * (1 + event.yie
 
 // The day that the pictures in the program's manual show.
 int dayOfManualScreenshots() { static const int day = tradingDayNumber (timeOfDate (2024, 5, 10)); return day; }
-int dayOfNewSharesInScreenshots() { return dayOfManualScreenshots() - 300; }         // of a company for demonstration
+int oneDayWithNewShares() { return dayOfManualScreenshots() - 300; }         // of a company for demonstration, in the manual's screenshots
 
 int withinLimits (double price, const DayBar& bar) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); }
 bool isNearlyWhole (double number) { return std::abs (number - std::floor (number + 0.5)) <= 1e-4; }
@@ -67,18 +67,18 @@ int daysAtUpperLimit (uint64_t shareSeed, int period)
 struct Jump
 {
     Stretch days;
-    double partOfLimit = 0;           // how far the price moves on each of these days: 1 is as far as it may rise, -1 as far as it may fall
-    double overreaction = 0;          // how much further people want to move it on the first day; they correct this on the day after the last
+    double partOfAllowedMove = 0;     // how far the price moves on each of these days: 1 is as far as it may rise, -1 as far as it may fall
+    double extraOnFirstDay = 0;       // how much further people want to move it on the first day; they correct this on the day after the last
 
-    bool touchesLimitOn (int day) const { return days.has (day) && partOfLimit > 0 && partOfLimit < 1; }
+    bool touchesLimitOn (int day) const { return days.has (day) && partOfAllowedMove > 0 && partOfAllowedMove < 1; }
 
-    // How far a price that suddenly jumps moves on a day, as a logarithm. People overreact on the first day, and correct this after the last.
+    // How far the price moves on a day, as a logarithm. People overreact on the first day of a jump, and correct this on the day after the jump.
     double moveWithJump (int day, double moveWithoutJump, double dailyLimit) const
     {
-        const double move = days.has (day) ? partOfLimit * dailyLimit : moveWithoutJump;
+        const double move = days.has (day) ? partOfAllowedMove * dailyLimit : moveWithoutJump;
         if (day == days.first)
-            return move + overreaction;
-        return day == days.end ? move - overreaction : move;
+            return move + extraOnFirstDay;
+        return day == days.end ? move - extraOnFirstDay : move;             // the end is the day after the jump
     }
 };
 
@@ -160,8 +160,8 @@ int DailyModel::listedDay (const Share& share) const
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
     const int daysInChart = 120 + static_cast<int> (share.key % 400);
-    const int firstDayShown = std::min (programStartDay, dayOfManualScreenshots()), dayInDirectory = share.listedDay;
-    return std::max (0, std::min (dayInDirectory, firstDayShown - daysInChart));
+    const int earliestEndOfChart = std::min (programStartDay, dayOfManualScreenshots()), dayInDirectory = share.listedDay;
+    return std::max (0, std::min (dayInDirectory, earliestEndOfChart - daysInChart));
 }
 
 // Whether a simulated company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
@@ -196,11 +196,11 @@ static std::optional<ExRights> dividendIn (const DailyModel& model, const Share&
                       .newSharesPerTen = addsNewShares ? 2 + random.below (4) : 0 };
 }
 
-// Makes up the dividends of a company for demonstration until `lastDay`: mostly money, but every eighth time new shares.
+// Makes up the dividends of a company for demonstration until `lastDay`, one every 240 days: mostly money, but every eighth time new shares.
 static std::vector<ExRights> dividendsOfDemo (int lastDay)
 {
     constexpr int daysBetweenDividends = 240, daysBetweenNewShares = 8 * daysBetweenDividends;
-    const int dayWithNewShares = dayOfNewSharesInScreenshots(), firstDay = dayWithNewShares % daysBetweenDividends;
+    const int dayWithNewShares = oneDayWithNewShares(), firstDay = dayWithNewShares % daysBetweenDividends;      // a multiple of 240 days earlier
     std::vector<ExRights> dividends;
     for (int day = firstDay; day <= lastDay; day += daysBetweenDividends)
         if ((day - dayWithNewShares) % daysBetweenNewShares == 0)
@@ -229,7 +229,7 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
     if (isFromFile (share))
         return {};
     const int firstPossible = std::max (firstDay, listedDay (share) + 21);
-    auto dividends = makeDividends (share, firstDay, lastDay);
+    auto dividends = makeDividends (share, firstPossible, lastDay);      // also some before and after these days
     std::erase_if (dividends, [&] (const ExRights& dividend) { return dividend.day < firstPossible || dividend.day > lastDay; });
     return dividends;
 }
@@ -265,11 +265,11 @@ static double restlessnessOf (const Share& share)
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
-// Makes up how far a share's price moves by itself on a day, as a logarithm. On days with news, it moves much further.
+// Makes up how far a share's price moves on one of 64 days, as a logarithm, apart from the moves of the whole market. News moves it much further.
 static double makeUpMove (double usualMove, uint64_t seedOfPeriod, int dayOfPeriod)
 {
     const auto keyOfDay = randomBits (seedOfPeriod, static_cast<uint64_t> (dayOfPeriod));
-    const bool hasNews = keyOfDay % 61 == 0 && dayOfPeriod >= 3 && dayOfPeriod <= 55;
+    const bool hasNews = keyOfDay % 61 == 0 && dayOfPeriod >= 3 && dayOfPeriod <= 55;     // not near the first and last day: their prices are given
     return usualMove * (hasNews ? 3.6 : 1) * randomNormal (randomBits (keyOfDay));
 }
 
@@ -323,11 +323,11 @@ double DailyModel::usualTurnover (const Share& share)
     return partInSmallCompany / (1 + std::sqrt (share.usualValue() / valueOfLargeCompany));
 }
 
-// Most demo shares trade at many prices, so that there is something to be seen.
-static bool tradesAtManyPrices (const Share& s) { return s.isDemo() && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
+// Most shares for demonstration are traded much and at many prices, so that there is something to be seen.
+static bool showsLivelyTrade (const Share& s) { return s.isDemo() && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
 
 // Widens the range of a simulated day's prices, as far as its price limits allow, so that users see trades at many prices.
-static void makeRoomForManyPrices (DayBar& bar)
+static void widenRange (DayBar& bar)
 {
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     const int room = std::max (24, bar.previousClose / 120);             // price steps above the open and the close, and as many below
@@ -335,18 +335,18 @@ static void makeRoomForManyPrices (DayBar& bar)
     bar.low = std::max (bar.lowerLimit, std::min (bar.low, bottom - room));
 }
 
-// Makes up the first, the highest and the lowest price of a day from its last one. The further the price has moved, the wider is their range.
+// Makes up the first, the highest and the lowest price of a day from its last one. Shares that show users lively trade get a wider range.
 static void addUsualPrices (const Share& share, Random& random, DayBar& bar)
 {
-    const double change = bar.change(), restlessness = share.limitPercent == 5 ? 0.6 : 1;
+    const double change = bar.change(), restlessness = share.limitPercent == 5 ? 0.6 : 1;        // less if it may only move by 5 percent a day
     const double changeAtOpening = 0.3 * change, surpriseAtOpening = 0.005 * restlessness * random.normal();
     bar.open = withinLimits (bar.previousClose * (1 + changeAtOpening + surpriseAtOpening), bar);
     const double range = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);
     const double rangeAbove = range * random.fraction() * 1.4, rangeBelow = range * random.fraction() * 1.4;
     bar.high = withinLimits (std::max (bar.open, bar.close) * (1 + rangeAbove), bar);
     bar.low = withinLimits (std::min (bar.open, bar.close) * (1 - rangeBelow), bar);
-    if (tradesAtManyPrices (share))
-        makeRoomForManyPrices (bar);
+    if (showsLivelyTrade (share))
+        widenRange (bar);
 }
 
 // Makes up how busy trade in a share is on a day: 1 is usual. The further its price moves, the busier it is.
@@ -359,15 +359,13 @@ static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& ran
     return activityFromPrices * exponential (0.35 * mood + 0.22 * luckOfDay);
 }
 
-// Makes up how many lots of 100 shares are traded on a day. There is a minimum, which is higher on busy days.
+// Makes up how many lots of 100 shares are traded on a day: at least some thousands, and more in shares that show users lively trade.
 static double makeUpLots (const Share& share, double usualTurnover, double activity, bool hasFewSellers)
 {
     const double allLots = share.circulatingShares / 100, wantedLots = allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1);
-    const double lots = std::min (wantedLots, 0.35 * allLots), moreOnBusyDay = 5000 * activity;
-    constexpr double least = 6500, leastForManyPrices = 30000, extraForManyPrices = 22000;
-    if (tradesAtManyPrices (share))
-        return std::max (lots + extraForManyPrices, leastForManyPrices + moreOnBusyDay);
-    return std::max (lots, least + moreOnBusyDay);
+    const bool isLively = showsLivelyTrade (share);
+    const double lots = std::min (wantedLots, 0.35 * allLots) + (isLively ? 22000 : 0), minimum = (isLively ? 30000 : 6500) + 5000 * activity;
+    return std::max (lots, minimum);
 }
 
 // Makes up the amount of a day: the number of its lots times a random average price.
@@ -393,14 +391,14 @@ static DayBar beginDay (const Share& share, int day, int closeBefore, const std:
     return bar;
 }
 
-// The days of a share from `first` to `last`, from a file or simulated, as far as it was listed. Days on which it wasn't traded are among them.
+// The days of a share from trading day `first` to `last`. If `content` asks for last prices only, simulated days have no others: this is faster.
 std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, Content content) const
 {
     if (const auto* rows = files.fixedBarsOf (share.info->code))
     {
         auto bars = barsOfFile (*rows, share.limitPercent, first, last);
         for (auto& bar : bars)
-            bar.traded = bar.lots > 0;                   // some files also have the days of a suspension
+            bar.traded = bar.lots > 0;
         return bars;
     }
     const int latestKnownDay = static_cast<int> (allTradingDays().size()) - 1;
@@ -453,7 +451,7 @@ struct DailyModel::Simulation
         return distance;
     }
 
-    // Makes up whether the share's price suddenly rises or falls in a period, and on which days. This depends on its luck.
+    // Makes up whether and when the share's price jumps in a period. Each kind of jump happens to shares whose luck lies in a range of its own.
     Jump jumpIn (int periodNumber) const
     {
         if (periodNumber < 0 || share.isDemo() || share.isBShare())
@@ -461,15 +459,15 @@ struct DailyModel::Simulation
         const double luck = model.luckOf (share, forJumps, periodNumber);
         const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
         if (const auto riseDay = sharpRise.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfLimit = 1, .overreaction = 0.04 };
+            return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfAllowedMove = 1, .extraOnFirstDay = 0.04 };
         if (const auto fallDay = sharpFall.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *fallDay, *fallDay + 1 }, .partOfLimit = -1, .overreaction = -0.04 };
+            return { .days = { *fallDay, *fallDay + 1 }, .partOfAllowedMove = -1, .extraOnFirstDay = -0.04 };
         if (const auto shortRiseDay = shortRise.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *shortRiseDay, *shortRiseDay + 1 }, .partOfLimit = 0.55 };
+            return { .days = { *shortRiseDay, *shortRiseDay + 1 }, .partOfAllowedMove = 0.55 };
         return {};
     }
 
-    // Makes up how far the share's price has moved by itself from the beginning of a period until each of its days, as logarithms.
+    // How far the share's price has moved by itself from the beginning of a period until each day, as logarithms: at random, but further in a `jump`.
     auto makeWalk (int periodNumber, const Jump& jump) const
     {
         const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessness;
@@ -495,21 +493,21 @@ struct DailyModel::Simulation
                  .randomWalk = makeWalk (number, jump) };
     }
 
-    // What the share would cost at the end of the day, in price steps, if prices had no daily limits.
+    // Makes up the share's last price of the day, in price steps, as if it had no daily limits. One share demonstrates a sharp rise and fall.
     double closeWithoutLimits() const
     {
         double logOfChange = period.distanceFromUsualPriceOn (day) + market.effectOn (day) + industry.effectOn (day);
         for (const auto& dividend : period.dividends)
             logOfChange += effectOf (dividend, day);
-        if (model.isRisingDemoOn (day, share))
-            logOfChange += riseAndFall (model.dayOfDemoRise (day));
+        if (model.demonstratesRiseAndFall (day, share))
+            logOfChange += riseAndFall (model.dayOfRiseAndFall (day));
         return share.usualPrice * stepsPerYuanOf (share) * exponential (logOfChange);
     }
 
-    // Makes up the last price of a day, within the daily limits.
+    // Makes up the last price of a day, within its limits. A share for demonstration only ends the day at a limit if this is what it demonstrates.
     int closeOf (const DayBar& bar) const
     {
-        if (model.isDemoTouchingLimitOn (day, share))
+        if (model.demonstratesFallFromLimit (day, share))
             return closeBelowLimit (bar);
         const int close = withinLimits (closeWithoutLimits(), bar);
         return mayCloseAtLimit() ? close : awayFromLimits (close, bar);
@@ -520,19 +518,19 @@ struct DailyModel::Simulation
     {
         return bar.close == bar.upperLimit && ! share.isDemo() && randomBits (seedOfShare, forDaysAtLimit, static_cast<uint64_t> (day)) % 16 < chance;
     }
-    bool mayCloseAtLimit() const { return ! share.isDemo() || model.isRisingDemoOn (day, share); }
+    bool mayCloseAtLimit() const { return ! share.isDemo() || model.demonstratesRiseAndFall (day, share); }
     int closeBelowLimit (const DayBar& bar) const { return roundHalfUp (bar.previousClose * (1 + 0.6 * share.limitPercent / 100)); }
     bool opensAtLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 3); }
     bool staysAtUpperLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 1); }
     bool hasOnlyOnePrice (const DayBar& bar) const { return staysAtUpperLimit (bar) || model.isDemoAtLimitOn (day, share); }
 
-    // Makes up the first, the highest and the lowest price of a day whose last price is known.
+    // Adds the usual first, highest and lowest price to a day whose last price is known. Some days begin at the upper limit, or touch it.
     void addPrices (Random& random, DayBar& bar) const
     {
         addUsualPrices (share, random, bar);
         if (opensAtLimit (bar))
             bar.open = bar.high = bar.upperLimit;
-        if (period.touchesLimitOn (day) || model.isDemoTouchingLimitOn (day, share))
+        if (period.touchesLimitOn (day) || model.demonstratesFallFromLimit (day, share))
             bar.high = bar.upperLimit;
     }
 
@@ -562,7 +560,7 @@ struct DailyModel::Simulation
         return bar;
     }
 
-    // The next day of the share: a stored one, or else a made-up one.
+    // The next day of the share: a stored one, or else one made up from its `period`. `content` may ask for the last price only.
     DayBar makeNextDay (Content content)
     {
         if (! period.days.has (day))
@@ -614,11 +612,11 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
         return storedDay->flows;
     Random random (randomBits (seedOf (share), forFlows, static_cast<uint64_t> (bar.day)));
     const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
-    const double surplus = isDemoTouchingLimitOn (bar.day, share) ? 0.26 : usualSurplus;
-    const double largest = percentBetween (12, 22, traitOf (share, largeOrders)) * percentBetween (60, 140, random.fraction());
-    const std::array partsOfAmount { largest, percentBetween (20, 28, random.fraction()), percentBetween (27, 32, random.fraction()), 0.3 };
+    const double surplus = demonstratesFallFromLimit (bar.day, share) ? 0.26 : usualSurplus;             // of purchases over sales
+    const double usualWeight = percentBetween (12, 22, traitOf (share, largeOrders)), luckOfDay = percentBetween (60, 140, random.fraction());
+    const std::array weights { usualWeight * luckOfDay, percentBetween (20, 28, random.fraction()), percentBetween (27, 32, random.fraction()), 0.3 };
     const std::array surpluses { 1.3 * surplus, 0.8 * surplus + 0.02 * random.normal(), -0.25 * surplus + 0.02 * random.normal(), -0.7 * surplus };
-    return divideAmount (bar.amount, partsOfAmount, surpluses);
+    return divideAmount (bar.amount, weights, surpluses);
 }
 
 void DailyModel::storeDay (const Share& share, StoredDay day)

@@ -122,10 +122,10 @@ private:
     double luckOf (const Share& share, uint64_t subject, int period) const;
     std::vector<ExRights> makeDividends (const Share& share, int firstDay, int lastDay) const;
     Stretch suspensionFrom (const Share& share, int period) const;      // the only one that begins in this period; it may end in the next
-    bool   isDemoTouchingLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
+    bool   demonstratesFallFromLimit (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
     bool   isDemoAtLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitRun && day == programStartDay; }
-    bool   isRisingDemoOn (int day, const Share& share) const { return share.scenario == Scenario::limitRun && dayOfDemoRise (day) > 0; }
-    int    dayOfDemoRise (int day) const { return day - (programStartDay - 3); }         // the third one is the day of the program's start
+    bool   demonstratesRiseAndFall (int day, const Share& share) const { return share.scenario == Scenario::limitRun && dayOfRiseAndFall (day) > 0; }
+    int    dayOfRiseAndFall (int day) const { return day - (programStartDay - 3); }         // the third one is the day of the program's start
     std::vector<DayBar> makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const;
     using StoredDays = std::map<std::pair<int, int>, std::shared_ptr<const StoredDay>>;                    // by share and day
 

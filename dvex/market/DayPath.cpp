@@ -23,7 +23,6 @@ int roundIntoRange (const DayBar& bar, double price) { return std::clamp (static
 double reflectIntoRange (double price, double low, double high) { return std::clamp (2 * std::clamp (price, low, high) - price, low, high); }
 double moderateStretch (int wantedHeight, double height) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
 double ratio (int64_t a, int64_t b) { return static_cast<double> (a) / static_cast<double> (b); }
-double moderateGrowth (double factor) { return std::clamp (factor, 0.4, 2.5); }
 double toleranceFor (const DayBar& bar) { return 0.05 + 0.002 * std::max (1, bar.high - bar.low); }
 double heightOfArc (int minute, int duration, double highest) { return highest * 4 / (duration * duration) * minute * (duration - minute); }
 double interpolate (double from, double to, int steps, int allSteps) { return from + (to - from) * steps / allSteps; }
@@ -40,10 +39,9 @@ int64_t smallerChange (int64_t a, int64_t b) { return b > 0 ? std::min (a, b) : 
 std::span<Minute> withoutAuctions (Minutes& minutes) { return std::span (minutes).subspan (1, lastMinute - 1); }
 bool isBusy (const Minute& minute) { return minute.lots >= fewLots; }
 bool staysAtLimit (const DayBar& bar, const Minute& m) { return closesAtLimit (bar) && m.high == bar.close && m.low == bar.close; }
-bool hasManyPrices (const DayBar& bar, const Minute& minute) { return minute.lots >= 40 && ! staysAtLimit (bar, minute); }
+bool isVeryBusyAwayFromLimit (const DayBar& bar, const Minute& minute) { return minute.lots >= 40 && ! staysAtLimit (bar, minute); }
 uint32_t roundToLots (double count) { return static_cast<uint32_t> (std::min (count + 0.5, 4e9)); }
 uint32_t nextHigherLots (double count) { return static_cast<uint32_t> (std::min (count + 1, 4e9)); }
-constexpr double extraVolume (double most, int minutesAway, double speed) { return minutesAway < 0 ? 0 : most * exponential (-minutesAway / speed); }
 
 // How much is usually traded in a minute, compared with others: most after the opening and the lunch break, and before the close.
 constexpr double usualWeight (int minute)
@@ -52,8 +50,8 @@ constexpr double usualWeight (int minute)
         return minute == openingAuction ? 3.5 : 4;
     if (isPauseBeforeClosing (minute))
         return 0;
-    const double afterOpening = extraVolume (3.2, minute, 14), beforeClose = extraVolume (0.9, closingAuction - minute, 12);
-    const double afterLunch = extraVolume (0.8, minute - firstOfAfternoon, 8);
+    const double afterOpening = 3.2 * exponential (-minute / 14.0), beforeClose = 0.9 * exponential ((minute - closingAuction) / 12.0);
+    const double afterLunch = minute < firstOfAfternoon ? 0 : 0.8 * exponential ((firstOfAfternoon - minute) / 8.0);
     return 1 + afterOpening + beforeClose + afterLunch;
 }
 
@@ -78,8 +76,8 @@ struct FirstHour
     const bool startsUpwards = dayReachesLimit || (seed >> 40 & 1) != 0, isLowNext = (seed >> 57 & 1) == 0;
     const double minuteOfTop = 9 + upTo255 (20) % 12, minuteOfBottom = minuteOfTop + 16 + upTo255 (30) % 12, minuteOfEnd = minuteOfBottom + 14;
     const double partOfWayUp = 0.88 + 0.18 * upTo255 (41) / 256, partOfWayDown = 0.88 + 0.18 * upTo255 (49) / 256;
-    const bool visitsLowInMorning = partOfWayDown < 1 && isLowNext, visitsLowInAfternoon = partOfWayDown < 1 && ! isLowNext;
-    const bool visitsHighInMorning = partOfWayUp < 1 && ! isLowNext, visitsHighInAfternoon = partOfWayUp < 1 && isLowNext;
+    const bool leavesLowForMorning = partOfWayDown < 1 && isLowNext, leavesLowForAfternoon = partOfWayDown < 1 && ! isLowNext;
+    const bool leavesHighForMorning = partOfWayUp < 1 && ! isLowNext, leavesHighForAfternoon = partOfWayUp < 1 && isLowNext;
     const double wayUp = dayReachesLimit ? 1.4 * (bar.high - bar.low) : partOfWayUp * (bar.high - bar.open);
     const double wayDown = dayReachesLimit ? wayUp : partOfWayDown * (bar.open - bar.low);
     int upTo255 (int firstBit) const { return static_cast<int> (seed >> firstBit & 0xff); }
@@ -97,28 +95,29 @@ struct FirstHour
     }
 
     // How far the wave moves the price up, or down if it is below 0.
-    double movementAt (int minute) const
+    double movementInFirstHour (int minute) const
     {
         const double wave = startsUpwards ? waveAt (minute) : -waveAt (minute);
         return wave > 0 ? wave * wayUp : wave * wayDown;
     }
 
-    // Makes the random movement of the price at a minute smaller, by a factor that depends on the time of day.
-    double makeSmaller (const MinuteValues& movements, int minute) const
+    // Makes a random movement of the price smaller: on days that reach the upper price limit, after 40 minutes; on others, most in the first hour.
+    double makeSmaller (double movement, double latestStep, int minute) const
     {
-        const double movement = movements[size_t (minute)], latestStep = movement - movements[size_t (minute - 1)];
         if (dayReachesLimit)
             return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);
         const double partOfMovement = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
-        return movement * partOfMovement + latestStep * (0.8 - partOfMovement);
+        return movement * partOfMovement + latestStep * (0.8 - partOfMovement);          // the latest step always keeps 80 percent
     }
 
     // Makes the random movements of a day's price smaller, and adds the large ones of the first hour.
-    void addTo (MinuteValues& movements) const
+    void changeMovements (MinuteValues& movements) const
     {
-        const auto randomMovements = movements;
-        for (int m = 1; m < tradingMinutesPerDay; ++m)
-            movements[size_t (m)] = makeSmaller (randomMovements, m) + movementAt (m);
+        for (size_t m = lastMinute; m > 0; --m)          // backwards, because each step begins at the minute before
+        {
+            const double latestStep = movements[m] - movements[m - 1];
+            movements[m] = makeSmaller (movements[m], latestStep, int (m)) + movementInFirstHour (int (m));
+        }
     }
 };
 
@@ -148,7 +147,7 @@ struct DayPlan
     MinuteValues prices;                 // at the end of each minute, in price steps
     MinuteValues activity;               // how busy each minute is, from 0 to 1
     double highest, lowest;              // of all prices that a minute has had while the plan was made
-    void setPrice (int minute, double p) { prices[size_t (minute)] = p; highest = std::max (highest, p); lowest = std::min (lowest, p); }
+    void setPriceAndWidenRange (int minute, double p) { prices[size_t (minute)] = p; highest = std::max (highest, p); lowest = std::min (lowest, p); }
     int leavesLimit = 0, returnsToLimit = tradingMinutesPerDay;          // minutes; before and after, the share stands at its limit
     double averagePriceOf (size_t minute) const { return 0.5 * (prices[minute] + prices[minute - 1]); }
     std::span<double> pricesAwayFromLimit() { return { prices.begin() + leavesLimit, prices.begin() + returnsToLimit }; }
@@ -205,13 +204,13 @@ static void visitPrice (int target, Range firstMinutes, uint64_t random, DayPlan
     const int duration = pickFrom (minutesOfVisit, random), firstMinute = pickFrom (firstMinutes, random >> 16);
     const double distance = target - plan.prices[size_t (firstMinute + duration / 2)];
     for (int m = 0; m <= duration; ++m)
-        plan.setPrice (firstMinute + m, plan.prices[size_t (firstMinute + m)] + heightOfArc (m, duration, distance));
+        plan.setPriceAndWidenRange (firstMinute + m, plan.prices[size_t (firstMinute + m)] + heightOfArc (m, duration, distance));
 }
 static void visitHigh (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.high, firstMinutes, seed >> 8, plan); }
 static void visitLow (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.low, firstMinutes, seed >> 16, plan); }
 
 // Lets the price of a simulated day go to its highest and its lowest price, unless it has already come near them.
-static void visitHighAndLowAtAnyTime (const DayBar& bar, uint64_t seed, DayPlan& plan)
+static void addMissingHighAndLow (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     if (plan.highest < nearHigh (bar))
         visitHigh (bar, anyMinute, seed, plan);
@@ -219,16 +218,16 @@ static void visitHighAndLowAtAnyTime (const DayBar& bar, uint64_t seed, DayPlan&
         visitLow (bar, anyMinute, seed, plan);
 }
 
-// Lets the price of a simulated day go to its highest and its lowest price after the first hour, unless it was there in that hour.
-static void visitHighAndLowAfterFirstHour (const DayBar& bar, uint64_t seed, const FirstHour& firstHour, DayPlan& plan)
+// Lets the price of a simulated day go to its highest and its lowest price after the first hour, if that hour has left this for later.
+static void addHighAndLowAfterFirstHour (const DayBar& bar, uint64_t seed, const FirstHour& firstHour, DayPlan& plan)
 {
-    if (firstHour.visitsLowInMorning)
+    if (firstHour.leavesLowForMorning)
         visitLow (bar, lateMorning, seed, plan);
-    if (firstHour.visitsHighInMorning)
+    if (firstHour.leavesHighForMorning)
         visitHigh (bar, lateMorning, seed, plan);
-    if (firstHour.visitsHighInAfternoon)
+    if (firstHour.leavesHighForAfternoon)
         visitHigh (bar, afternoon, seed, plan);
-    if (firstHour.visitsLowInAfternoon)
+    if (firstHour.leavesLowForAfternoon)
         visitLow (bar, afternoon, seed, plan);
 }
 
@@ -267,15 +266,16 @@ static std::vector<double> pricesUntilLimit (int limit, const MinuteValues& pric
 }
 static std::vector<double> allButLastPrice (const MinuteValues& prices) { return { prices.begin(), prices.end() - 1 }; }
 
-// Lets a simulated share that closes at its price limit stand there all day, except for some minutes.
+// Lets a simulated share that closes at its price limit stand there all day, except for some minutes in a row, which may be the first ones.
 static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     constexpr int latestToLeave = 89, fewestMinutesAway = 8, longestBreak = 48;
     const auto random = randomForLimit (seed);
-    const bool opensAtLimit = bar.open == bar.close, mayReachLimitLate = opensAtLimit || random % 4 == 0;
-    const auto pricesAway = mayReachLimitLate ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
+    const bool opensAtLimit = bar.open == bar.close, usesWholeDay = opensAtLimit || random % 4 == 0;
+    const std::vector<double> pricesAway = usesWholeDay ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
     plan.leavesLimit = opensAtLimit ? randomUpTo (latestToLeave, random) : openingAuction;
-    const int mostMinutesAway = plan.leavesLimit > 0 ? longestBreak : std::max (fewestMinutesAway, static_cast<int> (pricesAway.size()));
+    const bool isAwayFromStart = plan.leavesLimit == openingAuction;
+    const int mostMinutesAway = isAwayFromStart ? std::max (fewestMinutesAway, static_cast<int> (pricesAway.size())) : longestBreak;
     plan.returnsToLimit = plan.leavesLimit + pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, randomFraction (randomBits (random)));
     plan.prices.fill (bar.close);
     shorten (pricesAway, bar.close, plan.pricesAwayFromLimit());
@@ -287,20 +287,20 @@ static void makePrices (const DayBar& bar, DayPlan& plan)
     plan.highest = higherOfOpenAndClose (bar);
     plan.lowest = lowerOfOpenAndClose (bar);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
-        plan.setPrice (m, interpolate (bar.open, bar.close, m, lastMinute) + plan.movements[size_t (m)]);
+        plan.setPriceAndWidenRange (m, interpolate (bar.open, bar.close, m, lastMinute) + plan.movements[size_t (m)]);
 }
-static void makeUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { makePrices (bar, plan); visitHighAndLowAtAnyTime (bar, seed, plan); }
+static void makeUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { makePrices (bar, plan); addMissingHighAndLow (bar, seed, plan); }
 
 // Makes up the prices of a day that shows users large moves in its first hour.
 static void makeLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     const FirstHour firstHour { bar, seed };
-    firstHour.addTo (plan.movements);
+    firstHour.changeMovements (plan.movements);
     makePrices (bar, plan);
-    if (firstHour.dayReachesLimit)
-        visitHighAndLowAtAnyTime (bar, seed, plan);
+    if (firstHour.dayReachesLimit)                       // then the first hour goes so far that the day's high and low are seldom missing
+        addMissingHighAndLow (bar, seed, plan);
     else
-        visitHighAndLowAfterFirstHour (bar, seed, firstHour, plan);
+        addHighAndLowAfterFirstHour (bar, seed, firstHour, plan);
 }
 
 // Makes up the price of each minute of a simulated day, from its open to its close.
@@ -333,34 +333,35 @@ static DayAverage averageOf (const MinuteValues& prices, const MinuteValues& vol
 // Changes the average price of a day's trades by about `change`, by giving more volume to minutes whose prices are in that direction.
 static void changeAverage (double change, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
 {
-    double squaredDistances = 0;
+    double weightedSquares = 0;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        squaredDistances += volumes[m] * (prices[m] - average.price) * (prices[m] - average.price);
-    if (squaredDistances < 0.001 * average.volume)
-        return;
-    const double growthPerDistance = change * average.volume / squaredDistances;
+        weightedSquares += volumes[m] * (prices[m] - average.price) * (prices[m] - average.price);
+    if (weightedSquares < 0.001 * average.volume)
+        return;                                          // all prices are nearly the same
+    // The average price changes by growthPerDistance * weightedSquares / average.volume, because volumes grow with the distance from it.
+    const double growthPerDistance = change * average.volume / weightedSquares;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        volumes[m] *= moderateGrowth (1 + growthPerDistance * (prices[m] - average.price));
+        volumes[m] *= std::clamp (1 + growthPerDistance * (prices[m] - average.price), 0.4, 2.5);
 }
 
 // Moves volume between the minutes of a simulated day until the average price of its trades is nearly right.
 static void meetAveragePrice (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
 {
     const double rightPrice = ratio (bar.amount, bar.lots);
-    auto prices = plan.prices;
+    auto averagePrices = plan.prices;                    // right for the two auctions: all their trades have the same price
     for (size_t m = openingAuction + 1; m < closingAuction; ++m)
-        prices[m] = plan.averagePriceOf (m);
+        averagePrices[m] = plan.averagePriceOf (m);
     for (int attempt = 0; attempt < 24; ++attempt)
     {
-        const auto average = averageOf (prices, volumes);
+        const auto average = averageOf (averagePrices, volumes);
         if (std::abs (rightPrice - average.price) < toleranceFor (bar))
             return;
-        changeAverage (rightPrice - average.price, average, prices, volumes);
+        changeAverage (rightPrice - average.price, average, averagePrices, volumes);
     }
 }
 
 // Lets more of a share be traded in busy minutes, less while it stands at its price limit, and more when its price moves.
-static void followPrices (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
+static void adaptToPrices (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
 {
     const double priceRange = std::max (1, bar.high - bar.low);
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
@@ -382,13 +383,13 @@ static MinuteValues makeVolumeWeights (const DayBar& bar, DayPath::Kind kind, co
             volumes[m] *= 0.8 + 0.4 * plan.activity[m];
     else
     {
-        followPrices (bar, plan, volumes);
-        meetAveragePrice (bar, plan, volumes);
+        adaptToPrices (bar, plan, volumes);
+        meetAveragePrice (bar, plan, volumes);           // more volume at high prices raises the day's average price
     }
     return volumes;
 }
 
-// How many of a day's lots have been traded when a part of its volume is over: of two or more, at least one, but not all.
+// How many of a day's lots have been traded after a part of its volume. The first lot is traded at once, and the last one only at the end.
 static int64_t lotsUntil (double partOfVolume, int64_t lotsOfDay)
 {
     if (lotsOfDay < 2)
@@ -465,9 +466,9 @@ static void placePrices (const DayBar& bar, const DayPlan& plan, uint64_t seed, 
         const int priceBefore = minutes[m - 1].last;
         auto& minute = minutes[m];
         setOnlyPrice (minute.lots > 0 ? roundIntoRange (bar, plan.prices[m]) : priceBefore, minute);
-        if (isBusy (minute))
+        if (isBusy (minute))                             // it has several trades, and may begin at the price before
             includePrice (priceBefore, minute);
-        if (hasManyPrices (bar, minute))
+        if (isVeryBusyAwayFromLimit (bar, minute))
             widenRange (bar, randomBits (seed, m), minute);
     }
     reachExtremes (bar, withoutAuctions (minutes));
@@ -486,7 +487,7 @@ static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
     }
 }
 
-// Estimates the turnover of each minute from its prices. Returns how much is missing to that of the day, and how much the minutes can still take.
+// Estimates each minute's turnover from its prices. Returns by how much their sum must change to be that of the day, and by how much it can.
 static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
 {
     MissingMoney missing { .amount = bar.amount };
@@ -516,17 +517,17 @@ static std::vector<PricedMinute> sortByPrice (std::span<Minute> minutes, bool is
     return sorted;
 }
 
-// Moves lots to a minute with another price until the day's turnover has changed by `wantedChange`. Returns by how much it has changed.
-static double moveLotsBetween (const PricedMinute& giver, const PricedMinute& taker, double wantedChange)
+// Moves lots to a dearer or cheaper minute until the day's turnover differs by `wantedDifference`, which is positive. Returns the difference made.
+static double moveLotsBetween (const PricedMinute& giver, const PricedMinute& taker, double wantedDifference)
 {
-    const double changePerLot = std::abs (taker.averagePrice - giver.averagePrice);
-    if (changePerLot <= 0)
+    const double differencePerLot = std::abs (taker.averagePrice - giver.averagePrice);
+    if (differencePerLot <= 0)
         return 0;
-    const auto enoughLots = nextHigherLots (wantedChange / changePerLot);
+    const auto enoughLots = nextHigherLots (wantedDifference / differencePerLot);
     const auto lots = std::min ({ enoughLots, lotsToGive (*giver.minute), lotsToTake (*taker.minute) });
     giver.minute->lots -= lots;
     taker.minute->lots += lots;
-    return changePerLot * lots;
+    return differencePerLot * lots;
 }
 
 // Moves lots from cheap minutes to expensive ones until the day's turnover has grown by `wantedChange`. If that is below 0, they move back.
@@ -558,12 +559,12 @@ static int64_t placeAmountsByPrice (const DayBar& bar, Minutes& minutes)
     auto missing = estimateAmounts (bar, minutes);
     for (int attempt = 0; attempt < 20 && isTooMuch (missing); ++attempt)
     {
-        const auto addedLater = missing.mostPossible / 2;
-        changeTurnoverByMovingLots (missing.amount - addedLater, minutes);
+        const auto addedAfterLoop = missing.mostPossible / 2;            // possible without moving lots
+        changeTurnoverByMovingLots (missing.amount - addedAfterLoop, minutes);
         missing = estimateAmounts (bar, minutes);
     }
-    const auto restFromRounding = changeTurnover (missing.amount, partOfPossible (missing), minutes);
-    return changeTurnover (restFromRounding, 1, minutes);
+    const auto restFromRounding = changeTurnover (missing.amount, partOfPossible (missing), minutes);   // the same part in each minute
+    return changeTurnover (restFromRounding, 1, minutes);                // as much as possible in the first minutes
 }
 
 // Makes up the prices, the volume and the turnover of each minute of a simulated day.
@@ -577,7 +578,7 @@ DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& ma
     if (kind == Kind::index)
         placeAmountsByVolume (bar, minutes);
     else
-        amountInNoMinute = placeAmountsByPrice (bar, minutes);
+        impossibleAmount = placeAmountsByPrice (bar, minutes);           // what the prices of the minutes don't allow
 }
 
 // Estimates the highest and lowest price of a minute, so that its first, last and average price lie between them.
@@ -606,7 +607,7 @@ static std::span<const FixedBar> rowsOfMinute (const std::vector<FixedBar>& rows
     return { minute == openingAuction ? rows.begin() : findEnd (minute - 1), findEnd (minute) };
 }
 
-// Reads the minutes of a day from a price file, which counts single shares instead of lots.
+// Reads the minutes of a day from a price file, and their totals into `bar`. The file counts single shares, and gives no highest and lowest prices.
 DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t seed)
 {
     bar.traded = true;
@@ -644,7 +645,7 @@ void DayPath::writeTotals (DayBar& bar) const
         bar.lots += minute.lots;
         bar.amount += minute.amount;
     }
-    bar.amount += amountInNoMinute;
+    bar.amount += impossibleAmount;                      // turnover that a file gives for the day, but that its prices don't allow
 }
 
 // What the trades of a minute add up to. Without trade, the minute keeps `firstPrice`.
@@ -670,7 +671,8 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
     day.fillTrades (now.minute, trades);
     const auto latest = trades.begin() + std::max (0, now.threeSecondSlots - 1);
     const auto old = *latest;
-    *latest = { .lastPrice = price, .otherPrice = old.lastPrice, .lots = old.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = old.lots };
+    const auto allLots = old.lots + static_cast<uint32_t> (lots);
+    *latest = { .lastPrice = price, .otherPrice = old.lastPrice, .lots = allLots, .lotsAtOtherPrice = old.lots }; // old lots: all at their last price
     std::fill (latest + 1, trades.end(), SlotTrade());
     return trades;
 }
