@@ -170,13 +170,13 @@ private:
     bool keepsEarningMoney() const { return company.isProfitable() && ! latestPeriod().changedSign(); }
     bool keepsLosingMoney() const { return ! company.isProfitable() && ! latestPeriod().changedSign(); }
     bool hasTurnedToProfit() const { return company.isProfitable() && std::isnan (company.ratedGrowth()); }      // from a loss, there is no growth
-    bool hasSteadyProfit() const { return company.isProfitable() && ! company.mixesProfitAndLoss(); }
+    bool hasSteadyProfit() const { return company.isProfitable() && ! company.profitChangedSign(); }
     bool isTradingSuspended() const { return company.valuation().day != midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1)); }
     void addTopic (Topic topic) { possibleTopics.push_back (topic); }
     void addTopicIf (bool isTrue, Topic topic) { if (isTrue) addTopic (topic); }
     void addTopicIfNoOther (Topic topic) { addTopicIf (possibleTopics.empty(), topic); }
     // The book value is a topic for companies that only lose money. For one with profits and losses, any other topic is better.
-    void addTopicOfBookValue() { addTopicIf (! company.mixesProfitAndLoss() || possibleTopics.empty(), "about_bookValue"); }
+    void addTopicOfBookValue() { addTopicIf (! company.profitChangedSign() || possibleTopics.empty(), "about_bookValue"); }
     void removeOutdatedTopics() { if (! keepsLosingMoney()) possibleTopics.clear(); }    // lasting losses stay a topic
     void addFrequentTopic (Topic topic) { possibleTopics.resize (2 * possibleTopics.size(), topic); }    // half of the papers are about it
     const Period& latestPeriod() const { return company.periods[0]; }       // a quarter, or a whole year if its report is the latest one
@@ -265,7 +265,7 @@ private:
     void describeResults()
     {
         setFlag ("loses", ! company.isProfitable());
-        setFlag ("profitsAndLosses", company.mixesProfitAndLoss());
+        setFlag ("profitsAndLosses", company.profitChangedSign());
         setFlag ("incomeUp", isIncomeClearlyUp());
         setFlag ("incomeDown", isIncomeClearlyDown());
         if (latestPeriod().changedSign())

@@ -108,7 +108,7 @@ void addExhibits (const Exchange& exchange, const Article& article, const Analys
     const auto reports = exchange.figures().reports (article.code, article.time, reportsOfThreeYears + reportBefore);
     facts.show ("quarters", resultsByQuarter (company, reports));
     facts.show ("years", resultsByYear (company, reports));
-    if (company.industry != nullptr && ! company.mixesProfitAndLoss())
+    if (company.industry != nullptr && ! company.profitChangedSign())       // if the sign changed, the ratio of price to profit says little
         if (auto ratios = chartOfRatios (exchange, article, *company.industry))
             facts.show ("ratios", std::move (*ratios));
 }

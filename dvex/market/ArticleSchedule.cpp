@@ -24,13 +24,13 @@ struct Interval
 constexpr Interval storyInterval { 16, 0, 0.2, 1 }, formalityInterval { 12, 3, 0.2, 2 }, paperInterval { 72, 36, 0.6, 3 };
 
 // The number of the interval that a day belongs to. Each share has intervals of its own, so that they don't all begin together.
-uint64_t intervalOf (uint64_t day, const Interval& interval, uint64_t shareHash) { return (day + shareHash % interval.days) / interval.days; }
+uint64_t numberOfInterval (uint64_t day, const Interval& interval, uint64_t shareHash) { return (day + shareHash % interval.days) / interval.days; }
 
 // Numbers the articles of one kind on a share, so that two in a row tell different things.
 uint64_t numberOfArticle (const v1::ObjInfo& share, const Interval& interval, const PlannedDay& day)
 {
     const auto shareHash = hashText (share.code), firstNumber = shareHash % 100;
-    return firstNumber + intervalOf (day.calendarDay, interval, shareHash);
+    return firstNumber + numberOfInterval (day.calendarDay, interval, shareHash);
 }
 
 // Draws the only day of an interval on which an article can appear.
@@ -46,7 +46,7 @@ bool appearsWithoutTrade (const PlannedDay& day, uint64_t random) { return ! day
 // Decides whether an article on a share appears on this day. In each interval, it can appear on one day only, which is drawn at random.
 bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t shareHash, uint64_t seed)
 {
-    const auto intervalNumber = intervalOf (day.calendarDay, interval, shareHash);
+    const auto intervalNumber = numberOfInterval (day.calendarDay, interval, shareHash);
     if (day.calendarDay != drawDayOfArticle (interval, intervalNumber, shareHash, seed))
         return false;
     const auto random = randomBits (shareHash, seed + interval.seed, intervalNumber), anotherRandom = randomBits (random);
@@ -65,7 +65,7 @@ int monthsSinceBuybackBegan (uint64_t shareHash, int month) { return (month + ra
 
 bool isDayOfBuybackNews (const PlannedDay& day, uint64_t shareHash) { return day.hasTrade && day.tradingDayOfMonth == 1 + int (shareHash % 3); }
 bool isFixedNewsDay (const PlannedDay& day) { return day.hasTrade && std::ranges::count (newsDaysOfCycle, day.tradingDay % tradingDaysOfCycle) > 0; }
-bool isFirstOfTenNewsDays (const PlannedDay& day) { return day.hasTrade && day.tradingDay % tradingDaysOfCycle == newsDaysOfCycle[0]; }
+bool isEveryTenthNewsDay (const PlannedDay& day) { return day.hasTrade && day.tradingDay % tradingDaysOfCycle == newsDaysOfCycle[0]; }
 uint64_t numberOfFixedNotice (const PlannedDay& day) { return static_cast<uint64_t> (day.tradingDay / tradingDaysOfCycle); }
 
 // Numbers the stories on the share with fixed news days: one for six trading days, and an extra one in each cycle, which comes first on its day.
@@ -126,26 +126,26 @@ uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t midnight)
     return hasNewsOnFixedDaysOnly (share.code) ? numberOfFixedNotice (day) : numberOfArticle (share, formalityInterval, day);
 }
 
-// Finds the last day before this one with an article on a share, or 0. In each interval, there is only one day on which an article can appear.
-static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
+// Finds the last day before this one with an article on a share, or 0. In each interval, an article can appear on one day only, and often none does.
+static int64_t lastDayWithArticle (int64_t midnight, const Interval& kind, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
 {
     const auto shareHash = hashText (share.code), today = calendarDayOf (midnight);
-    const auto latest = intervalOf (today, interval, shareHash), earliest = intervalOf (today - daysToSearch, interval, shareHash);
+    const auto latest = numberOfInterval (today, kind, shareHash), earliest = numberOfInterval (today - daysToSearch, kind, shareHash);
     for (auto intervalNumber = latest; intervalNumber >= earliest; --intervalNumber)
     {
-        const auto possibleDay = midnightOfCalendarDay (drawDayOfArticle (interval, intervalNumber, shareHash, seed));
-        if (possibleDay < midnight && appearsOn (PlannedDay (possibleDay), interval, shareHash, seed))
+        const auto possibleDay = midnightOfCalendarDay (drawDayOfArticle (kind, intervalNumber, shareHash, seed));
+        if (possibleDay < midnight && appearsOn (PlannedDay (possibleDay), kind, shareHash, seed))
             return possibleDay;
     }
     return 0;
 }
 
 // Finds the day of the last research paper on a company. The result is 0 if there was none within a year.
-int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
+int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t midnight, uint64_t seed)
 {
     constexpr int daysOfYear = 365;
-    const auto dayOfPaper = lastDayWithArticle (day, paperInterval, share, seed, daysOfYear);
-    return dayOfPaper > day - daysOfYear * secondsPerDay ? dayOfPaper : 0;
+    const auto dayOfPaper = lastDayWithArticle (midnight, paperInterval, share, seed, daysOfYear);        // may be a little older than a year
+    return dayOfPaper > midnight - daysOfYear * secondsPerDay ? dayOfPaper : 0;
 }
 
 // The last day before this one with news on what the company does; 0: there was none within a month.
@@ -213,14 +213,14 @@ public:
             addAt (minuteOfDay (15, 12), ArticleKind::marketClose);
     }
 
-    // Plans a story on a company for each of its fixed news days and, for the first of ten such days, another story and an announcement.
+    // Plans the articles on a company with fixed news days: a story on each of them, and on every tenth also an extra story and an announcement.
     void addOnFixedDays (Subject subject) const
     {
         if (subject == Subject::news && isFixedNewsDay (day))
             addAt (minuteOfDay (7, 40), ArticleKind::company);
-        if (subject == Subject::news && isFirstOfTenNewsDays (day))
+        if (subject == Subject::news && isEveryTenthNewsDay (day))
             addAt (minuteOfDay (7, 30), ArticleKind::companyExtra);
-        if (subject == Subject::announcement && isFirstOfTenNewsDays (day))
+        if (subject == Subject::announcement && isEveryTenthNewsDay (day))
             addAt (minuteOfDay (7, 0), ArticleKind::formality);
     }
 

@@ -106,7 +106,7 @@ static void planNewsOfSeats (const Exchange& exchange, const v1::ObjInfo& share,
     const auto& buyers = exchange.buyers();
     const auto lastPublished = std::min (last, buyers.newestDayWithSeats (exchange.now()));
     for (const auto& published : buyers.sharesWithSeats (share.code, first, lastPublished))
-        if (published.day >= first)
+        if (published.day >= first)                      // if `first` is a day without trade, the list can begin with the trading day before
             planNewsOfSeats (share, published.day, plan);
 }
 
@@ -145,8 +145,8 @@ bool Articles::areAnnouncementsKnown (int64_t day) const
     return known->second.timeOfLookUp >= close || exchange.now() < close;
 }
 
-// Plans what all companies announce from one day to another, and keeps it by day.
-void Articles::planAnnouncements (int64_t firstDay, int64_t lastDay) const
+// Makes up what all companies announce from one day to another, and keeps it by day.
+void Articles::makeUpAnnouncements (int64_t firstDay, int64_t lastDay) const
 {
     for (auto day = firstDay; day <= lastDay; day += secondsPerDay)
         knownAnnouncements[day] = { .timeOfLookUp = exchange.now(), .articles = {} };
@@ -156,18 +156,18 @@ void Articles::planAnnouncements (int64_t firstDay, int64_t lastDay) const
         knownAnnouncements[beijingMidnight (announcement.time)].articles.push_back (announcement);
 }
 
-// What companies announced on a day, such as a dividend.
+// What companies announced on a day, such as a dividend. Lists show many days, so two months are made up at once, up to today at most.
 const std::vector<PlannedArticle>& Articles::announcementsOn (int64_t midnight) const
 {
     if (! areAnnouncementsKnown (midnight))
-        planAnnouncements (midnight - lengthOfMonth, std::min (midnight + lengthOfMonth, beijingMidnight (exchange.now())));
+        makeUpAnnouncements (midnight - lengthOfMonth, std::min (midnight + lengthOfMonth, beijingMidnight (exchange.now())));
     return knownAnnouncements[midnight].articles;
 }
 
 // Plans the news of a day on what has happened to companies, and on the "seats", or offices of brokers, that traded most of their shares.
 static void planNewsOnEvents (const Exchange& exchange, const PlannedDay& day, std::vector<PlannedArticle>& plan)
 {
-    planEvents (exchange, allCompanies, day.midnight, day.midnight, Subject::news, plan);
+    planEvents (exchange, allCompanies, day.midnight, day.midnight, Subject::news, plan);         // the first and the last day are the same
     const auto& buyers = exchange.buyers();
     const bool areSeatsPublished = day.hasTrade && buyers.newestDayWithSeats (exchange.now()) >= day.midnight;
     if (areSeatsPublished)
@@ -229,26 +229,25 @@ int64_t Articles::dayOfLastPaper (const std::string& code, int64_t time) const
     return exchange.wasListed (code, day) ? day : 0;
 }
 
-// Finds what the headline of a company's news story told on a day.
+// Finds what the headline of a company's news said on a day. News isn't stored, but made up again, always in the same way.
 ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) const
 {
     std::vector<PlannedArticle> newsOfDay;
     planRegularArticles (company, PlannedDay (day), Subject::news, seed, newsOfDay);
     for (const auto& news : newsOfDay)
-        if (news.kind == ArticleKind::company)
+        if (news.kind == ArticleKind::company)           // other news is about the price of the share
             return factsOf (makeEntry (news).article, Extent::headline);
     return {};
 }
 
-// Finds what a research paper can tell about a company, also about the last research paper and the latest news on it.
+// Finds the facts for a made-up research paper: those on the company, on the last paper about it, and on its latest news.
 ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
     const auto& company = *exchange.find (paper.code);
-    const auto newsDay = dayOfNewsBefore (company, beijingMidnight (paper.time), seed);
-    Background background { .lastResearchDay = dayOfLastPaper (paper.code, paper.time) };
-    if (exchange.wasListed (paper.code, newsDay))
-        background.newsDay = newsDay;
-    background.findNews = [&] { return factsOfNews (company, newsDay); };
+    const auto possibleNewsDay = dayOfNewsBefore (company, beijingMidnight (paper.time), seed);
+    const auto newsDay = exchange.wasListed (paper.code, possibleNewsDay) ? possibleNewsDay : 0;
+    const auto findNews = [&] { return factsOfNews (company, newsDay); };        // only called if there is a day with news
+    const Background background { .lastResearchDay = dayOfLastPaper (paper.code, paper.time), .newsDay = newsDay, .findNews = findNews };
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
 }
 
@@ -265,12 +264,12 @@ Articles::Headline& Articles::keptHeadline (const std::string& id) const
     return headlines[id];
 }
 
-// What an article says first. It is found only once, even if several threads ask for it.
+// The headline of an article. It is found only once, even if several threads ask for it.
 std::string Articles::headlineOf (const Article& article) const
 {
     auto& headline = keptHeadline (article.id);
-    const auto sentences = textsOf (article.subject).headlines;
-    std::call_once (headline.once, [&] { headline.text = sayFirst (sentences, factsOf (article, Extent::headline)); });
+    const auto possibleHeadlines = textsOf (article.subject).headlines;
+    std::call_once (headline.once, [&] { headline.text = firstSentenceThatFits (possibleHeadlines, factsOf (article, Extent::headline)); });
     return headline.text;
 }
 
@@ -493,7 +492,7 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
         if (entry.article.id == id)
         {
             addHeadline (entry);
-            return entry.article.title.empty() ? std::nullopt : std::optional (entry.article);
+            return entry.isEmpty() ? std::nullopt : std::optional (entry.article);       // empty: there was nothing to write about
         }
     return {};
 }

@@ -119,7 +119,7 @@ private:
 
     // Of the whole market. `marketMutex` is held.
     bool     areAnnouncementsKnown (int64_t day) const;
-    void     planAnnouncements (int64_t firstDay, int64_t lastDay) const;
+    void     makeUpAnnouncements (int64_t firstDay, int64_t lastDay) const;
     const std::vector<PlannedArticle>& announcementsOn (int64_t midnight) const;
     std::vector<PlannedArticle> planOfDay (Subject subject, int64_t midnight) const;
     std::vector<Entry>  newEntriesOfDay (Subject subject, int64_t midnight, int64_t since, int64_t until) const;

@@ -61,7 +61,7 @@ std::shared_ptr<const BlockDays::FinishedDay> BlockDays::finishedDay (int day) c
     return latestFinishedDay;
 }
 
-// Yesterday's minutes of an index or a sector; null for any other day.
+// Yesterday's minutes of an index or a sector; null for any other day. A second BlockDays computes them, as this one keeps those of today.
 std::shared_ptr<const DayByMinute> BlockDays::fullDay (int indexOrSector, int day, int presentDay) const
 {
     if (day != presentDay - 1)
@@ -105,7 +105,7 @@ void BlockDays::findMembers (State& state, int indexOrSector) const
         const auto facts = shareDays.facts (shareOf (number), state.day);
         if (isListed (facts))
             state.members.push_back ({ .share = number, .traded = facts.bar.traded, .valueOfPriceStep = valueOfPriceStep (facts),
-                                       .previousClose = facts.bar.previousClose, .units = facts.bar.units, .isOnlyWholeDayKnown = facts.isFromFile });
+                                       .previousClose = facts.bar.previousClose, .units = facts.bar.units, .hasEstimatedMinutes = facts.isFromFile });
     }
 }
 
@@ -129,14 +129,14 @@ FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
     return sums;
 }
 
-// Finds how many points an index or a sector had on the days before, and how many it has today for what its companies are worth.
+// Finds the points of an index or a sector on the days before, and by what today's value of its companies is multiplied to get its points.
 void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
 {
     const auto values = findFormerValues (indexOrSector, day);
-    const double pointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
-    state.previousClose = std::max (1, pointsOn (values.yesterday, pointsPerYuan));
-    state.close3Days = pointsOn (values.threeDaysAgo, pointsPerYuan);
-    state.close5Days = pointsOn (values.fiveDaysAgo, pointsPerYuan);
+    const double pointsPerYuanBeforeDividends = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
+    state.previousClose = std::max (1, pointsOn (values.yesterday, pointsPerYuanBeforeDividends));
+    state.close3Days = pointsOn (values.threeDaysAgo, pointsPerYuanBeforeDividends);
+    state.close5Days = pointsOn (values.fiveDaysAgo, pointsPerYuanBeforeDividends);
     state.pointsPerValue = pointsPerValue (indexOrSector, values.dividends);
 }
 
@@ -165,11 +165,11 @@ static double asFraction (int64_t relativePrice) { return static_cast<double> (r
 static bool includesOpening (const MinuteSums& sums) { return sums.firstMinute == 0; }
 static void addToEach (auto& sums, const auto& number) { for (auto& sum : sums) sum += number; }
 
-// Adds a company whose price is the same all the time.
+// Adds a company whose price is the same all the time: what its shares are worth, and how the price compares with the close of the day before.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& company, int price)
 {
-    for (auto& valuesEveryThreeSeconds : sums.values)
-        addToEach (valuesEveryThreeSeconds, company.valueOfPriceStep * price);
+    for (auto& valuesInMinute : sums.values)             // one value for every three seconds
+        addToEach (valuesInMinute, company.valueOfPriceStep * price);
     addToEach (sums.relativePricesEveryMinute, relativePrice (price, company));
     addToEach (sums.relativePricesEveryThreeSeconds, relativePrice (price, company));
 }
@@ -183,7 +183,7 @@ static int64_t amountBefore (int endMinute, const PathView& minutes)
     return amount;
 }
 
-// Adds all that was traded of a company on a day to the opening minute, as the right minutes aren't known.
+// Adds all that was traded of a company on a day to the opening minute. The minutes of `day` are estimates, but their sum is right.
 static void addToOpening (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
@@ -191,7 +191,7 @@ static void addToOpening (MinuteSums& sums, const BlockMember& company, const Pa
     sums.amount[0] += company.units.amountToWholeYuan (amountBefore (tradingMinutesPerDay, day));
 }
 
-// Adds a company of which only the whole day is known: its closing price counts in all minutes, and its trade in the opening minute.
+// Adds a company whose minutes are only estimates: its closing price counts in all of them, and the trade of the whole day in the opening minute.
 static void addWholeDay (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
     const int closingPrice = day[tradingMinutesPerDay - 1].last;
@@ -218,7 +218,7 @@ static void addPrices (MinuteSums& sums, const BlockMember& company, const PathV
         latestPrice = prices.back();
         addValues (sums.values[i], company, prices);
         sums.relativePricesEveryMinute[i] += relativePrice (latestPrice, company);
-        if (sums.isMinuteStillRunning())
+        if (sums.isMinuteStillRunning())                 // then `sums` has only this minute
             for (size_t k = 0; k < prices.size(); ++k)
                 sums.relativePricesEveryThreeSeconds[k] += relativePrice (prices[k], company);
     }
@@ -248,7 +248,7 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day
     const auto& share = shareOf (company.share);
     if (! company.traded)
         return addSteadyPrice (sums, company, company.previousClose);
-    if (company.isOnlyWholeDayKnown)
+    if (company.hasEstimatedMinutes)
         return addWholeDay (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
 
     const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, company), lastMinuteOf (sums));
@@ -321,9 +321,9 @@ void BlockDays::findFlows (State& state, int day, int minuteCount) const
     const auto firstNewMinute = static_cast<int> (state.flows.size());
     if (firstNewMinute >= minuteCount)
         return;
-    const std::vector<Flows> emptyMinutes (static_cast<size_t> (minuteCount - firstNewMinute));
-    const auto add = [&] (std::vector<Flows>& minutes, const BlockMember& company) { addFlows (minutes, company, day, firstNewMinute); };
-    std::ranges::copy (sumUp (state.members, emptyMinutes, add), std::back_inserter (state.flows));
+    const std::vector<Flows> zeroInEachMinute (static_cast<size_t> (minuteCount - firstNewMinute));
+    const auto addCompany = [&] (std::vector<Flows>& minutes, const BlockMember& company) { addFlows (minutes, company, day, firstNewMinute); };
+    std::ranges::copy (sumUp (state.members, zeroInEachMinute, addCompany), std::back_inserter (state.flows));
 }
 
 // The money that has flowed into and out of an index or a sector by the end of each minute.
@@ -338,13 +338,13 @@ std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int cou
 
 static Flows flowsInYuan (const Flows& flows, const Units& units) { return flowsInYuan (flows, units, std::reduce (flows.begin(), flows.end())); }
 
-// Adds the money that has flowed into and out of a company by the end of each minute. If only the whole day is known, each gets all of it.
+// Adds the money that has flowed into and out of a company by the end of each minute. If its minutes are estimates, the whole day counts in each.
 void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
     if (! company.traded || ! share.hasKnownInvestors())
         return;
-    if (minutes.size() > 1 && ! company.isOnlyWholeDayKnown)
+    if (minutes.size() > 1 && ! company.hasEstimatedMinutes)         // otherwise, a single total is enough
         return addFlowsByMinute (minutes, company, day, firstMinute);
 
     const Progress end { .minute = firstMinute + static_cast<int> (minutes.size()) };
@@ -352,18 +352,18 @@ void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& compan
     addToEach (minutes, flowsInYuan (flowsAtEnd, company.units));
 }
 
-// Follows the money flows of a company from the opening on, and adds their total at the end of each minute from `firstMinute` on.
+// Adds the money flows of a company from the opening to the end of each minute, from `firstMinute` on. Who bought and who sold is made up.
 void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
     const int lastMinute = firstMinute + static_cast<int> (totals.size()) - 1;
     const auto& minutes = minutesOf (share, day, 0, lastMinute);
-    auto flows = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);
+    auto flowsSinceOpening = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);
     for (int minute = 0; minute <= lastMinute; ++minute)
     {
-        flows.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));
+        flowsSinceOpening.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));
         if (minute >= firstMinute)
-            totals[static_cast<size_t> (minute - firstMinute)] += flowsInYuan (flows.soFar(), company.units);
+            totals[static_cast<size_t> (minute - firstMinute)] += flowsInYuan (flowsSinceOpening.soFar(), company.units);
     }
 }
 
@@ -398,25 +398,25 @@ BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t i) cons
     return minute;
 }
 
-// The first minutes of an index or a sector on a day. Each is computed only once.
+// The first minutes of an index or a sector on a day. `state` keeps those of this day that have been computed before.
 std::vector<BlockMinute> BlockDays::firstMinutes (State& state, int day, int count) const
 {
     const int knownCount = static_cast<int> (state.minutes.size());
     if (knownCount < count)
     {
-        const MinuteSums emptyMinutes (knownCount, static_cast<size_t> (count - knownCount));
-        const auto newMinutes = sumUpMinutes (state, day, emptyMinutes);
+        const MinuteSums missingMinutes (knownCount, static_cast<size_t> (count - knownCount));
+        const auto newMinutes = sumUpMinutes (state, day, missingMinutes);
         for (size_t i = 0; i < newMinutes.values.size(); ++i)
             state.minutes.push_back (state.makeMinute (newMinutes, i));
     }
     return { state.minutes.begin(), state.minutes.begin() + count };
 }
 
-// The points of an index or a sector in the minute that still runs, up to now. The first call simulates the whole minute.
+// The points of an index or a sector in the minute that still runs, up to now, also as if all its companies had the same weight.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
     if (state.simulatedMinute != now.minute)
-        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
+        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));       // this minute alone, up to its end
     state.simulatedMinute = now.minute;
     const auto priceCountSoFar = static_cast<size_t> (now.threeSecondSlots);
     const auto valuesSoFar = std::span (state.simulatedSums.values.front()).first (priceCountSoFar);
@@ -451,7 +451,7 @@ static void completePrices (ShareSnapshot& today, const DayFacts& share)
 
 static double usualVolumePerMinute (const DayFacts& facts) { return facts.lots5Days * facts.bar.units.sharesPerLot / 5 / minutesAfterAuction; }
 
-// Adds what is known of a company, and what was traded of its shares on the days before.
+// Adds a company's size and profit, its usual trade, and by how much large investors bought more than they sold on the days before.
 static void addSizeProfitAndFormerTrade (BlockSnapshot& sum, const DayFacts& facts, int price)
 {
     sum.circulatingShares += facts.circulatingShares;
@@ -460,9 +460,9 @@ static void addSizeProfitAndFormerTrade (BlockSnapshot& sum, const DayFacts& fac
     sum.profit += facts.profit;
     sum.equity += facts.equity;
     sum.usualVolumePerMinute += usualVolumePerMinute (facts);
-    sum.net2Days += facts.net2Days;
-    sum.net4Days += facts.net4Days;
-    sum.net9Days += facts.net9Days;
+    sum.netPurchase2Days += facts.netPurchase2Days;
+    sum.netPurchase4Days += facts.netPurchase4Days;
+    sum.netPurchase9Days += facts.netPurchase9Days;
 }
 
 // Finds the highest, lowest and average points of the day so far. The average is weighted by what was traded in each minute.
@@ -520,7 +520,7 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// Replaces the points and the trade of an index by those of the latest day in a file. Sums of its members that stay mustn't exceed them.
+// Replaces the points and the trade of an index by those of the latest day in a file.
 static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
     if (bars.empty())
@@ -528,7 +528,7 @@ static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& b
     snapshot.opened = snapshot.isFromFile = true;
     snapshot.lastTime = midnightOf (bars.back().day) + clock_times::close;
     takeDay (snapshot, bars.back());
-    const int64_t volumeInFile = snapshot.volume;
+    const int64_t volumeInFile = snapshot.volume;        // may be less than what was traded of the members
     snapshot.bought = std::min (snapshot.bought, volumeInFile);
     snapshot.lastVolume = std::min (snapshot.lastVolume, volumeInFile);
     snapshot.close3Days = closeBefore (bars, 3);
@@ -671,7 +671,7 @@ BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now,
     if (withHighAndLow && snapshot.opened)
         findHighAndLow (snapshot, minutes (indexOrSector, day, now));
     if (const auto* file = fixedBarsOf (indexOrSector))
-        takeLatestDay (snapshot, barsOfFile (*file, limitPercentOfIndices, 0, day));
+        takeLatestDay (snapshot, barsOfIndex (*file, 0, day));
     return snapshot;
 }
 

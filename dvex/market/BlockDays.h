@@ -24,7 +24,7 @@ struct BlockSnapshot
     int      leader = -1;                 // number of the share
     double   circulatingShares = 0, totalShares = 0, circulatingValue = 0, totalValue = 0, profit = 0, equity = 0, usualVolumePerMinute = 0;
     Flows    flows {};                    // yuan
-    int64_t  net2Days = 0, net4Days = 0, net9Days = 0;
+    int64_t  netPurchase2Days = 0, netPurchase4Days = 0, netPurchase9Days = 0;
     double   close3Days = 0, close5Days = 0;
 };
 

@@ -123,7 +123,7 @@ static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& 
     if (model.isFromFile (share))
         return fillGaps (allBarsInFile (model, share, presentDay), first, last);
     const int listedDay = model.listedDay (share);
-    auto bars = model.days (share, first, std::max (last, listedDay), content);
+    auto bars = model.days (share, first, std::max (last, listedDay), content);     // the bar of the listed day has the price for the days before
     const bool hasEachDay = listedDay <= first && std::ssize (bars) == last - first + 1;
     return hasEachDay ? std::move (bars) : fillGaps (bars, first, last);
 }
@@ -138,21 +138,21 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
     return counts;
 }
 
-// Adds what a company was worth on each day, what was traded of its shares, and its dividends, by its weight among all companies.
+// Adds what a company was worth on each day, and what was traded of its shares. Dividends are weighted, so that their sum is an average.
 static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double dividendWeight, int presentDay,
                         DailyModel::Content content)
 {
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
     const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
-    const auto changeBefore = model.capitalChange (share, sums.firstDay - 1);
-    const auto shareCounts = countShares (share.circulatingShares * changeBefore.shareFactor, dividends, sums.firstDay, bars.size());
+    const auto earlierChange = model.capitalChange (share, sums.firstDay - 1);   // since the beginning of 2024, when it had `circulatingShares`
+    const auto shareCounts = countShares (share.circulatingShares * earlierChange.shareFactor, dividends, sums.firstDay, bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
         if (content == DailyModel::Content::wholeBars && bars[i].traded)
             sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
-    sums.earlierDividends += dividendWeight * changeBefore.dividends;
+    sums.earlierDividends += dividendWeight * earlierChange.dividends;
     for (const auto& dividend : dividends)
         sums.on (dividend.day).dividends += dividendWeight * dividend.yield;
 }
@@ -267,7 +267,7 @@ struct CompanyDay
 
 namespace
 {
-bool isMuchWork (size_t sumCount) { return sumCount > 2000; }
+bool needsSeveralThreads (size_t sumCount) { return sumCount > 2000; }
 
 // What one or more companies are worth at the end of a minute, and between which limits this value stays while the minute runs.
 struct MinuteValue
@@ -283,20 +283,20 @@ struct MinuteValue
     }
 };
 
-// Adds what a company is worth in each minute of a day.
+// Adds a company's value at the end of each minute, and the lowest and highest possible during it. Each minute begins at the price of the one before.
 void addValuesOf (std::vector<MinuteValue>& values, const CompanyDay& company)
 {
-    int price = company.previousClose;
+    int priceBefore = company.previousClose;
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
     {
-        Minute prices { .last = price, .high = price, .low = price };
+        Minute prices { .last = priceBefore, .high = priceBefore, .low = priceBefore };
         if (company.tradedIn (minute))
             prices = (*company.minutes)[minute];
         auto& value = values[static_cast<size_t> (minute)];
         value.atEnd += company.valueAt (prices.last);
-        value.lowestPossible += company.valueAt (std::min (price, prices.low));
-        value.highestPossible += company.valueAt (std::max (price, prices.high));
-        price = prices.last;
+        value.lowestPossible += company.valueAt (std::min (priceBefore, prices.low));
+        value.highestPossible += company.valueAt (std::max (priceBefore, prices.high));
+        priceBefore = prices.last;
     }
 }
 
@@ -328,23 +328,23 @@ struct ValueRange
 ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 {
     const std::vector<MinuteValue> emptyMinutes (tradingMinutesPerDay);
-    const auto minutes = sumUp (companies, emptyMinutes, addValuesOf, isMuchWork (companies.size() * emptyMinutes.size()));
+    const auto minutes = sumUp (companies, emptyMinutes, addValuesOf, needsSeveralThreads (companies.size() * emptyMinutes.size()));
     ValueRange range { minutes.front().atEnd, minutes.front().atEnd };
     for (const auto& minute : minutes)
         range.include (minute.atEnd);
     for (int minute = firstMinuteAfterAuction; minute < tradingMinutesPerDay; ++minute)
-        if (range.mayBeExceededIn (minutes[static_cast<size_t> (minute)]))
+        if (range.mayBeExceededIn (minutes[static_cast<size_t> (minute)]))       // the value may have been lower or higher before the minute ended
             for (const int64_t value : valuesDuring (minute, companies))
                 range.include (value);
     return range;
 }
 } // namespace
 
-// Finds how a company's shares were traded on a day, and the weight of its dividends up to then in an index or a sector.
+// Finds how a company's shares were traded on a day, and the dividends it had paid, multiplied by its weight in an index or a sector.
 static CompanyDay followCompany (const DailyModel& model, const ShareDays& shareDays, const Share& share, double weight, int day, int presentDay)
 {
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
-    const auto change = model.capitalChange (share, day);
+    const auto change = model.capitalChange (share, day);                // by new shares and dividends since the beginning of 2024
     const double shareCount = std::floor (share.circulatingShares * change.shareFactor);
     return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valuePerPriceStep (shareCount, bar.units),
              .previousClose = bar.previousClose, .dividends = weight * change.dividends };
@@ -364,7 +364,7 @@ std::vector<CompanyDay> BlockDays::followCompanies (int indexOrSector, int day, 
     return companies;
 }
 
-// Finds exactly how high and how low an index or a sector went on a day. Dividends that its companies have paid don't lower it.
+// Finds exactly how high and how low an index or a sector went on a day.
 void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const
 {
     const auto companies = followCompanies (indexOrSector, bar.day, presentDay);
@@ -372,7 +372,7 @@ void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int present
     double dividends = 0;
     for (const auto& company : companies)
         dividends += company.dividends;
-    const double pointsForValue = pointsPerValue (indexOrSector, dividends);
+    const double pointsForValue = pointsPerValue (indexOrSector, dividends);       // dividends lower the value of companies, but not the points
     const int highest = roundHalfUp (static_cast<double> (values.highest) * pointsForValue);
     const int lowest = roundHalfUp (static_cast<double> (values.lowest) * pointsForValue);
     bar.high = std::max ({ highest, bar.open, bar.close });
@@ -449,7 +449,7 @@ void BlockDays::addValuesByMinute (const Share& share, int firstDay, int present
 
 static std::span<BlockDay> fromFirstIncomplete (std::span<BlockDay> d) { return { std::ranges::find (d, false, &BlockDay::isComplete), d.end() }; }
 
-// Estimates how high and how low an index or a sector went on some days, from what its largest companies were worth in each minute.
+// Estimates how high and how low an index or a sector went on each day from the first incomplete one on, by the value of its largest companies.
 void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const
 {
     const auto daysToEstimate = fromFirstIncomplete (days);
@@ -459,7 +459,7 @@ void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSecto
     const int firstDay = daysToEstimate.front().bar.day;
     const auto add = [&] (std::vector<MinuteValues>& sums, int company) { addValuesByMinute (shareOf (company), firstDay, presentDay, sums); };
     const std::vector<MinuteValues> emptyDays (daysToEstimate.size());
-    const auto values = sumUp (companies, emptyDays, add, isMuchWork (companies.size() * emptyDays.size()));
+    const auto values = sumUp (companies, emptyDays, add, needsSeveralThreads (companies.size() * emptyDays.size()));
     for (size_t i = 0; i < daysToEstimate.size(); ++i)
         estimateHighAndLow (daysToEstimate[i].bar, values[i]);
 }
@@ -472,14 +472,14 @@ static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> 
     return { begin, std::ranges::lower_bound (begin, days.end(), end, {}, numberOf) };
 }
 
-// Finds how high and how low an index or a sector went on some days: the newer a day is, the more exactly.
+// Finds how high and how low an index or a sector went: on old days by its largest companies, on newer ones by all, on the newest exactly.
 void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const
 {
-    const size_t companyCount = directory.memberShares (indexOrSector).size();
-    const int firstExactDay = presentDay - numExactDays (companyCount);
-    const int firstRecentDay = presentDay - numRecentDays (companyCount);
+    const size_t numAllCompanies = directory.memberShares (indexOrSector).size();
+    const int firstExactDay = presentDay - numExactDays (numAllCompanies);
+    const int firstRecentDay = presentDay - numRecentDays (numAllCompanies);
     estimateHighsAndLows (daysBetween (presentDay - numOlderDays, firstRecentDay, days), indexOrSector, numLargestCompanies, presentDay);
-    estimateHighsAndLows (daysBetween (firstRecentDay, firstExactDay, days), indexOrSector, companyCount, presentDay);
+    estimateHighsAndLows (daysBetween (firstRecentDay, firstExactDay, days), indexOrSector, numAllCompanies, presentDay);
     for (auto& day : daysBetween (firstExactDay, presentDay, days))
         if (day.bar.traded && ! day.isComplete)
             findExactHighAndLow (day.bar, indexOrSector, presentDay);
@@ -522,7 +522,7 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, i
     return { daysUntilYesterday.begin(), daysUntilYesterday.end() };
 }
 
-// The same, with the highest and lowest points of `exactDays`. They are kept, unless a user's trade has changed prices in the meantime.
+// The daily bars of an index or a sector from `first` to yesterday, with the highest and lowest points of `exactDays`.
 std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
     std::lock_guard exactDaysLock (state.exactDaysMutex);
@@ -530,18 +530,18 @@ std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOr
     auto days = historyFrom (state, indexOrSector, first, presentDay);
     completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);
     std::lock_guard historyLock (state.historyMutex);
-    if (state.hasHistory (version) && state.history.size() >= days.size())
-        std::ranges::copy_backward (days, state.history.end());
+    if (state.hasHistory (version) && state.history.size() >= days.size())       // no user's trade has changed prices in the meantime
+        std::ranges::copy_backward (days, state.history.end());                  // keeps the new points for later calls
     return days;
 }
 
-// The daily bars of an index or a sector from `first` on. Highest and lowest points are found for `exactDays` only, as this takes long.
+// The daily bars of an index or a sector from `first` on. Exact highs and lows take long to find: only `exactDays` get them, and days from a file.
 std::vector<BlockDay> BlockDays::days (int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
     if (const auto* barsInFile = fixedBarsOf (indexOrSector))
     {
         std::vector<BlockDay> days;
-        for (const auto& bar : barsOfFile (*barsInFile, limitPercentOfIndices, first, presentDay))
+        for (const auto& bar : barsOfIndex (*barsInFile, first, presentDay))
             days.push_back ({ .bar = bar });
         return days;
     }
@@ -553,7 +553,7 @@ std::vector<BlockDay> BlockDays::days (int indexOrSector, int first, int present
 // How much an index or a sector rose on each day from `first` to `last`: 0.01 is one percent.
 std::vector<double> BlockDays::changes (int indexOrSector, int first, int last) const
 {
-    const int dayOfPreviousClose = first - 1, presentDay = last + 1;
+    const int dayOfPreviousClose = first - 1, presentDay = last + 1;         // so that `last` counts as a day that is over
     std::vector<double> changes;
     for (const auto& day : makeDays (indexOrSector, dayOfPreviousClose, last, presentDay, DailyModel::Content::closesOnly))
         if (day.bar.day >= first)

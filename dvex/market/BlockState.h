@@ -11,6 +11,7 @@
 namespace market
 {
 constexpr int limitPercentOfIndices = 10;                // their bars need price limits, too, though an index has none
+inline auto barsOfIndex (const std::vector<FixedBar>& file, int first, int last) { return barsOfFile (file, limitPercentOfIndices, first, last); }
 constexpr int sharesPerLot = 100;
 constexpr int valueSteps = 10000;                        // the value of shares is counted in this part of a yuan
 inline int64_t valuePerPriceStep (double shares, const Units& units) { return static_cast<int64_t> (shares) * (valueSteps / units.stepsPerYuan); }
@@ -23,7 +24,7 @@ struct BlockMember
     int64_t valueOfPriceStep = 0;         // by which all its shares gain when their price rises by one step
     int     previousClose = 0;
     Units   units;
-    bool    isOnlyWholeDayKnown = false;  // from a file, which has no minutes
+    bool    hasEstimatedMinutes = false;  // as its file has only whole days
 
     bool isAmountRounded() const { return units.stepsPerYuan != units.sharesPerLot; }    // to whole yuan
 };

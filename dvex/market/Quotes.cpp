@@ -55,9 +55,9 @@ double volumeRatioOf (double volumeToday, double usualVolumePerMinute, Progress 
 // Fills in the net flows of several days: today's, which `record` already has, and those of the days before.
 template <typename Days> void fillLongerFlows (const Days& daysBefore, v1::FundFlow& record)
 {
-    record.mainForceNet3Days = record.mainForceNet + daysBefore.net2Days;
-    record.mainForceNet5Days = record.mainForceNet + daysBefore.net4Days;
-    record.mainForceNet10Days = record.mainForceNet + daysBefore.net9Days;
+    record.mainForceNet3Days = record.mainForceNet + daysBefore.netPurchase2Days;
+    record.mainForceNet5Days = record.mainForceNet + daysBefore.netPurchase4Days;
+    record.mainForceNet10Days = record.mainForceNet + daysBefore.netPurchase9Days;
 }
 
 // Fills in the money that has flowed in and out today, by the size of orders. Super-large and large orders come from the main force.

@@ -34,7 +34,7 @@ std::string Facts::fillIn (Wording wording) const
 }
 
 // The first sentence that fits the facts; empty if none does.
-std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
+std::string firstSentenceThatFits (std::span<const Sentence> sentences, const Facts& facts)
 {
     for (const auto& sentence : sentences)
         if (auto text = facts.textOf (sentence); ! text.empty())

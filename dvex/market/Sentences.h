@@ -51,7 +51,7 @@ private:
     std::map<std::string_view, std::string> words;
 };
 
-std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts);
+std::string firstSentenceThatFits (std::span<const Sentence> sentences, const Facts& facts);
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version);
 
 struct WantedFlag { std::string_view name; bool isWanted; };

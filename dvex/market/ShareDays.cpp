@@ -364,9 +364,9 @@ static void addInflows (DayFacts& facts, const DailyModel& model, const Share& s
             continue;
         const auto inflowByLargeOrders = mainForceNetOf (model.flowsOf (share, bar));
         const auto yuan = bar.units.amountToWholeYuan (inflowByLargeOrders);
-        facts.net9Days += yuan;
-        facts.net4Days += tradingDaysAgo <= 4 ? yuan : 0;
-        facts.net2Days += tradingDaysAgo <= 2 ? yuan : 0;
+        facts.netPurchase9Days += yuan;
+        facts.netPurchase4Days += tradingDaysAgo <= 4 ? yuan : 0;
+        facts.netPurchase2Days += tradingDaysAgo <= 2 ? yuan : 0;
     }
 }
 

@@ -20,7 +20,7 @@ struct DayFacts
     double  dividends = 0;                // CapitalChange::dividends
     double  profit = 0, equity = 0;       // of the last four quarters; 0: nothing published
     double  close3Days = 0, close5Days = 0;   // closes before the last three and five days, in today's terms; 0: none
-    int64_t net2Days = 0, net4Days = 0, net9Days = 0;   // main-force net amounts of the days before, yuan
+    int64_t netPurchase2Days = 0, netPurchase4Days = 0, netPurchase9Days = 0;   // main-force net amounts of the days before, yuan
     double  lotsPerMinute = 0;            // average of the five days before on which it was traded
     double  lots5Days = 0;                // of the market's five days before
     struct Past { double value = 0, dividends = 0; };    // circulating value, and CapitalChange::dividends
