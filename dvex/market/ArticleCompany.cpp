@@ -124,15 +124,15 @@ void Reporter::describeStrongMove()
         describeTrend();
 }
 
-// Finds what an article can say of a share for which the exchange has published today who bought and sold most of it.
+// Describes a share on a day for which the exchange has published its "seats": the branches of brokers that bought and sold most of it.
 void Reporter::describeSeats()
 {
     describePrice();
     describeTrend();
     compareWithMarket();
-    const auto daysWithSeats = exchange.buyers().sharesWithSeats (security.code, session.day, session.day);
-    if (! daysWithSeats.empty())
-        describeBuyersAndSellers (daysWithSeats[0]);
+    const auto publishedDays = exchange.buyers().daysWithSeats (security.code, session.day, session.day);        // this day, or none
+    if (! publishedDays.empty())
+        describeBuyersAndSellers (publishedDays[0]);
 }
 
 // Finds what an article can say of the largest buyers and sellers of a share. The exchange publishes them as seats: branches of brokers.
@@ -204,11 +204,11 @@ void Reporter::describeProfitGrowth (const YearFigures& newest, const YearFigure
     setFlag ("marginDown", margin < formerMargin - 0.2);
 }
 
-// Finds news on a company: a new report, who buys its share, or what the company has decided or run into.
+// Finds the news on a company: a new report, who buys its share, or else something made up, such as a large order.
 void Reporter::findNews()
 {
-    setFlag ("companyNews");
-    lookUpYearlyResults();
+    setFlag ("companyNews");                             // flags choose the sentences of the article
+    lookUpYearlyResults();                               // the article can name them, whatever its news is
     if (isAboutNewReport())
         setFlag ("results");
     else if (isAboutInvestors())
@@ -217,21 +217,19 @@ void Reporter::findNews()
         makeUpNews();
 }
 
-// Makes up an announcement of what a company has decided or run into. A company without a yearly report only tells that all is as usual.
+// Makes up news that a company announces, such as a large order. A company without a yearly report only announces that all is as usual.
 void Reporter::makeUpAnnouncement()
 {
     lookUpYearlyResults();
-    if (yearlyResults.empty())
-        return setFlag ("asUsual");
-    makeUpNews();
+    return yearlyResults.empty() ? setFlag ("asUsual") : makeUpNews();   // flags choose the sentences of the announcement
 }
 
 // Makes up what a company has decided or run into, such as a large order, with its details and, for most news, a sum of money.
 void Reporter::makeUpNews()
 {
-    const auto possible = newsThatFits (businesses(), exchange.isReal (security.code));
+    const auto possible = newsThatFits (businesses(), exchange.isReal (security.code));  // nothing harmful is made up about real companies
     const auto& news = itemInTurn (possible, numberOfStory (security, today, kind));
-    setFlag (news.subject);
+    setFlag (news.subject);                              // flags choose the sentences of the article
     makeUpDetails();
     if (tellsSumOfMoney (news) && ! yearlyResults.empty())
         makeUpSumOfMoney (news.leastPercentOfIncome, news.mostPercentOfIncome);

@@ -143,11 +143,11 @@ struct EventPlan
             addIfWanted (company, day, ArticleKind::preview);
     }
 
-    // Plans the articles on executives who have bought or sold shares of their own company, or have announced a sale.
+    // Plans the articles on executives who buy or sell shares of their own company. Each sale also has an article some weeks before it.
     void addTradesOfExecutives()
     {
-        const auto lastDayOfAnnouncedSales = tradingDaysLater (lastDay, daysBeforeSale);
-        for (const auto& trade : executiveTrades (endOfDay (lastDayOfAnnouncedSales)))
+        const auto lastDayOfSales = tradingDaysLater (lastDay, daysBeforeSale);  // sales of that day are announced on `lastDay`
+        for (const auto& trade : executiveTrades (endOfDay (lastDayOfSales)))
         {
             addIfWanted (trade.code, trade.day, ArticleKind::executives);
             if (! isPurchase (trade))
@@ -182,7 +182,7 @@ struct EventPlan
 };
 } // namespace
 
-// Plans the news or the announcements of one company from the first to the last day, or those of all companies if there is no code.
+// Plans articles on what happens to a company, or to all companies if there is no code. Only news and announcements tell of that.
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out)
 {
     EventPlan plan { exchange, code, first, last, subject, out };
@@ -283,7 +283,7 @@ void Reporter::describeReport()
     addExhibit ("report", tableOfReport (*report, *reportYearBefore));
 }
 
-// Finds what the news can say of what a company owns and owes by its report, and of what it has earned for each share and on its equity.
+// Describes what a company owns, what it owes, and how much it earns for each share and in percent of its equity.
 void Reporter::describeBalance (const v1::Financial& report)
 {
     setText ("assets", moneyText (report.totalAssets));
@@ -315,10 +315,10 @@ void Reporter::describePreview()
 // The step to which a sum of money is rounded so that two digits stay: 10 million for 123 million.
 static double stepOfTwoDigits (double money) { return std::pow (10, std::floor (std::log10 (std::max (money, 1e6))) - 1); }
 
-// Makes up between which round sums of money a company expects its profit or loss, and compares an expected profit with that of the year before.
+// Makes up two round sums of money between which a company expects its profit or loss, and compares them with the profit of the year before.
 void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
 {
-    const double size = std::abs (profit), step = stepOfTwoDigits (size);
+    const double size = std::abs (profit), step = stepOfTwoDigits (size);        // a loss, too, is told without a sign
     const double exactLow = size * (0.96 - 0.05 * randomFraction (Choice::previewLow));          // 4% to 9% less
     const double exactHigh = size * (1.04 + 0.05 * randomFraction (Choice::previewHigh));        // 4% to 9% more
     const double low = std::floor (exactLow / step) * step, high = std::ceil (exactHigh / step) * step;
@@ -327,8 +327,9 @@ void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
     setText ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (std::abs (profitYearBefore)));
     if (profit <= 0 || profitYearBefore <= 0)
         return;
+    // Small changes aren't announced, so both sums are higher than the profit of the year before, or both are lower.
     const double changeToLow = std::abs (100 * (low / profitYearBefore - 1)), changeToHigh = std::abs (100 * (high / profitYearBefore - 1));
-    setText ("least", fixedText (std::min (changeToLow, changeToHigh), 0) + "%");
+    setText ("least", fixedText (std::min (changeToLow, changeToHigh), 0) + "%");        // the change to `high`, if the profit falls
     setText ("most", fixedText (std::max (changeToLow, changeToHigh), 0) + "%");
 }
 
@@ -524,7 +525,7 @@ void Reporter::describeExecutives()
 // Announces that an executive is going to sell shares of his own company in some weeks.
 void Reporter::describePlannedSale()
 {
-    const auto dayOfSale = tradingDaysLater (today, daysBeforeSale);
+    const auto dayOfSale = tradingDaysLater (today, daysBeforeSale);     // the simulated exchange also knows later trades
     const auto trades = exchange.buyers().executiveTradesOf (security.code, dayOfSale, endOfDay (dayOfSale));
     const auto sale = std::ranges::find_if_not (trades, isPurchase);
     if (sale == trades.end())

@@ -76,16 +76,16 @@ void Reporter::describeSaleByShareholder()
     setFlag ("inBlocks", percentSold > 1);               // more than 1% can't be sold in auctions
 }
 
-// Names a meeting of shareholders by its date: the yearly one by June, once last year is reported, or else the first, second or third special one.
+// Names a meeting of shareholders: the yearly one ("2025年年度股东大会"), or the first, second or third special one of this year.
 static std::string nameOfMeeting (int64_t date, int lastReportedYear)
 {
     const int month = monthOfYear (date), lastYear = yearOf (date) - 1;
     const auto thisYear = std::to_string (yearOf (date));
-    if (month > 9)
-        return thisYear + "年第三次临时股东大会";
     if (month > 6)
-        return thisYear + "年第二次临时股东大会";
-    return lastReportedYear == lastYear ? std::to_string (lastYear) + "年年度股东大会" : thisYear + "年第一次临时股东大会";
+        return thisYear + (month > 9 ? "年第三次临时股东大会" : "年第二次临时股东大会");
+    if (lastReportedYear == lastYear)                    // the yearly meeting discusses the report on last year
+        return std::to_string (lastYear) + "年年度股东大会";
+    return thisYear + "年第一次临时股东大会";
 }
 
 // Makes up an invitation to a meeting of shareholders in three weeks.
@@ -223,21 +223,21 @@ static double sharesBoughtIn (int month, const std::string& company, double allS
     return 100 * std::floor (allShares * partBought / 100);
 }
 
-// Describes how many of its own shares a company has bought in the last whole months, and how low and high their price was.
+// Makes up how many of its own shares a company has bought in the last whole months, and tells how low and high their price was.
 void Reporter::describeBuyback()
 {
     const auto start = firstDayOfMonth (monthNumber (today) - monthsOfBuyback()), end = firstDayOfMonth (monthNumber (today));
-    const int tradingDays = firstTradingDayFrom (end) - firstTradingDayFrom (start);
+    const int tradingDays = firstTradingDayFrom (end) - firstTradingDayFrom (start);     // trading days are numbered
     auto days = exchange.dayBars (security.code, static_cast<size_t> (tradingDays), end);
-    std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start || day.volume <= 0; });
+    std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start || day.volume <= 0; });    // older days replace those without trade
     const double allShares = allSharesBefore (end), tradableShares = exchange.circulatingSharesOn (security.code, end);
     if (days.empty() || allShares <= 0 || tradableShares <= 0)
         return;
+    describeSharesBought (days, allShares, tradableShares);
     setText ("firstMonth", fullDayText (start));
     setText ("monthEnd", fullDayText (end - secondsPerDay));
     setText ("lowest", fixedText (std::ranges::min (days, {}, &v1::HisQuote::low).low, security.decimals));
     setText ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, security.decimals));
-    describeSharesBought (days, allShares, tradableShares);
 }
 
 // Makes up how many of its own shares a company bought in each month until now, and adds up what they cost.

@@ -147,12 +147,12 @@ static size_t lengthOfTable (ptrdiff_t movers, size_t members)
     return std::min (length, members / 2);
 }
 
-// The members that rose most; where none has risen, those that fell least.
+// The table of the shares in a sector or an index that rose most or, where none rose, of those that fell least.
 Exhibit Reporter::tableOfRisers() const
 {
     const auto risers = std::ranges::count_if (members, rises);
-    const auto strongest = std::span (members).first (lengthOfTable (risers, members.size()));
-    return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", pricesAndAmountsOf (codesOf (strongest)));
+    const auto strongest = std::span (members).first (lengthOfTable (risers, members.size()));   // at most five; `members` has the strongest first
+    return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", pricesAndAmountsOf (codesOf (strongest)));     // `members` has only prices
 }
 
 // The table of the shares that fell most or, where none fell, of those that rose least. The weakest share comes first.
@@ -202,7 +202,7 @@ void Reporter::describeMarket()
         return describeIndex();
     if (kind == ArticleKind::marketDuringTrade)
         return describeMarketDuringTrade();
-    return isOnMainForce() ? describeMainForce() : describeInstitutions();
+    return isAboutLargeOrders() ? describeLargeOrders() : describeInstitutions();        // after the close, there is one article on each
 }
 
 // Describes the shares and the industries of an index or of the whole market, unless the article is only about who buys.
@@ -233,7 +233,7 @@ void Reporter::describeIndex()
     describeReportedIndices();
 }
 
-// Adds a table of the best-known indices that were traded on this day, and describes the first three of them.
+// Adds a table of how the best-known indices opened or, in an article after trade, how they closed. Describes the first three of them.
 void Reporter::describeReportedIndices()
 {
     Exhibit table { .title = "主要指数", .columns = { "名称", "开盘", "涨跌幅" } };
@@ -259,7 +259,7 @@ void Reporter::describeReportedIndices()
 // Finds what an article can say of the three best-known indices.
 void Reporter::describeMainIndices (std::span<const Quote> indices)
 {
-    std::string others;
+    std::string others;                                  // "深证成指上涨1.20%" or, in an article on the opening, "深证成指高开1.20%"
     for (const auto& index : indices)
         if (index.code != security.code)
             others += (others.empty() ? "" : "，") + index.name + moveOrOpeningText (index.change);
@@ -269,11 +269,12 @@ void Reporter::describeMainIndices (std::span<const Quote> indices)
         compareMainIndices (indices);
 }
 
+// Finds what an article can say of the main indices together: which one has moved farthest since the last close, and whether all rise or fall.
 void Reporter::compareMainIndices (std::span<const Quote> indices)
 {
     const auto farthest = std::ranges::max (indices, {}, [] (const Quote& index) { return std::abs (index.change); });
-    const double farMove = isAboutOpening() ? 0.4 : 1;   // percent
-    setText ("farthest", farthest.name + (isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change)));
+    const double farMove = isAboutOpening() ? 0.4 : 1;   // percent; in an article on the opening, smaller moves count as far
+    setText ("farthest", farthest.name + (isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change))); // "高开1.20%" or "涨1.20%"
     setFlag ("movedFar", std::abs (farthest.change) >= farMove);
     setFlag ("allUp", std::ranges::all_of (indices, [] (const Quote& index) { return index.change >= leastVisibleChange; }));
     setFlag ("allDown", std::ranges::all_of (indices, [] (const Quote& index) { return index.change <= -leastVisibleChange; }));
@@ -367,7 +368,7 @@ static Exhibit tableOfFlows (const Exchange& exchange, std::span<const SectorFlo
 }
 
 // Finds into which industries the main force, whose orders are large, put its money on this day, and from which industries it took money out.
-void Reporter::describeMainForce()
+void Reporter::describeLargeOrders()
 {
     auto flows = flowsInto (exchange, blockKinds::industry, today);      // the largest sum first
     double sum = 0;
@@ -416,7 +417,7 @@ static Exhibit tableOfInstitutions (const Exchange& exchange, std::span<const In
     return table;
 }
 
-// Describes which shares institutions bought and sold most, of those for which the exchange published today who traded them.
+// Describes which shares institutions bought and sold most. The exchange names the largest traders ("seats") of only a few shares each day.
 void Reporter::describeInstitutions()
 {
     auto shares = exchange.buyers().sharesWithSeats (today);

@@ -106,9 +106,9 @@ void Reporter::describePrice()
     setText ("date", dayText (session.day));
     setText ("clock", clockText (article.time));
     setText (security.isIndex() ? Word ("points") : Word ("price"), fixedText (session.price, security.decimals));
-    setText ("percent", percentText (session.change));
-    setText ("move", moveOrOpeningText (session.change));
-    setText ("shortMove", shortMove (session.change));
+    setText ("percent", percentText (session.change));   // "1.20%"
+    setText ("move", moveOrOpeningText (session.change));                // "上涨1.20%" or, in an article on the opening, "高开1.20%"
+    setText ("shortMove", shortMove (session.change));   // "涨1.20%"
     setText ("amount", session.amount > 0 ? moneyText (session.amount) : "");
     setFlag ("up", session.change >= leastVisibleChange);
     setFlag ("down", session.change <= -leastVisibleChange);
@@ -116,7 +116,7 @@ void Reporter::describePrice()
     setFlag ("movedStrongly", std::abs (session.change) >= 5);
     setFlag ("limitUp", session.limitReached > 0);       // as high as the exchange allows on that day
     setFlag ("limitDown", session.limitReached < 0);
-    if (session.mainForceNet != 0)
+    if (session.mainForceNet != 0)                       // what investors with large orders bought, less what they sold
         describeFlow();
 }
 

@@ -76,7 +76,7 @@ private:
     void compareWithIndex (const char* code);
     void compareWithMarket();
     bool isOnWholeMarket() const { return security.code == morningArticleIndex || security.code == noonArticleIndex; }
-    bool isOnMainForce() const { return security.code == morningArticleIndex && kind == ArticleKind::marketClose; }
+    bool isAboutLargeOrders() const { return security.code == morningArticleIndex && kind == ArticleKind::marketClose; }
     bool isOnlyAboutBuyers() const { return hasFlag ("marketFlows") || hasFlag ("aboutInstitutions"); }
     bool isPriceDescribed() const { return trend.has_value(); }
     bool isAboutOpening() const { return session.state == TradeAt::State::onlyOpeningKnown && ! isOnWholeMarket(); }
@@ -172,7 +172,7 @@ private:
     void describeMainIndices (std::span<const Quote> indices);
     void compareMainIndices (std::span<const Quote> indices);
     void describeIndustries();
-    void describeMainForce();
+    void describeLargeOrders();
     void describeMarketDuringTrade();
     void describeLimitUpsOfIndustries();
     void describeLimitUps();

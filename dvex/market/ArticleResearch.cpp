@@ -81,7 +81,7 @@ std::string profitMove (const Period& period, const std::string& nameOfYearBefor
         return nameOfYearBefore + "为" + resultText (period.profitYearBefore);
     if (period.profit > 0)
         return growthText (period.profitGrowth());
-    return (period.profit > period.profitYearBefore ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.profitGrowth());
+    return (period.profit > period.profitYearBefore ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.profitGrowth());        // percentText drops the sign
 }
 std::string quarterText (int quarter) { return std::array { "一季度", "二季度", "三季度", "四季度" }[static_cast<size_t> (quarter - 1)]; }
 std::string soFarText (int quarter) { return std::array { "一季度", "上半年", "前三季度" }[static_cast<size_t> (quarter - 1)]; }
@@ -217,13 +217,13 @@ private:
     {
         removeOutdatedTopics();
         describeProspects();
-        if (looksForNewRating())
+        if (canHeadlineBeAboutRating())                  // else the rating is only described below the headline
             describeRating();
         describeNews();
     }
 
-    // Looking for a new rating takes long, so only one research paper of three does it.
-    bool looksForNewRating() const { return seed % 3 == 0 && background.lastResearchDay != 0 && company.isProfitable(); }
+    // Comparing a rating with the last one takes long, so only one research paper of three does it for its headline.
+    bool canHeadlineBeAboutRating() const { return seed % 3 == 0 && background.lastResearchDay != 0 && company.isProfitable(); }
 
     void setNamesOfPeriods()
     {
@@ -239,25 +239,25 @@ private:
         setText ("yearBefore", company.isReportAnnual() ? "上年" : samePeriodLastYear);
     }
 
-    // Sets the words by which a research paper names the income and the profit of a period, and how they have changed since the year before.
-    void describePeriod (const Period& period, const std::string& yearBefore, Word income, Word changeOfIncome, Word profit, Word changeOfProfit)
+    // Fills four placeholders in the sentences of a paper: the income and the profit of a period, and how each has changed since the year before.
+    void describePeriod (const Period& period, const std::string& yearBefore, Word forIncome, Word forIncomeMove, Word forProfit, Word forProfitMove)
     {
-        setText (income, moneyText (period.income));
-        setText (changeOfIncome, growthText (period.incomeGrowth()));
-        setText (profit, resultText (period.profit));
-        setText (changeOfProfit, profitMove (period, yearBefore));
+        setText (forIncome, moneyText (period.income));
+        setText (forIncomeMove, growthText (period.incomeGrowth()));
+        setText (forProfit, resultText (period.profit));
+        setText (forProfitMove, profitMove (period, yearBefore));        // "同比增长5.00%", or "上年同期为净亏损1.25亿元" after a loss
     }
 
     // Collects the income and the profit of several periods, each compared with the year before.
     void describeIncomeAndProfit()
     {
         const auto yearBefore = facts.textOf ("yearBefore"), yearBeforeLastWholeYear = yearText (company.lastWholeYearNumber - 1);
-        describePeriod (latestPeriod(), yearBefore, "income", "incomeMove", "result", "profitMove");
-        describePeriod (company.yearToDate, yearBefore, "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove");
+        describePeriod (latestPeriod(), yearBefore, "income", "incomeMove", "result", "profitMove");    // a quarter or, after a yearly report, a year
+        describePeriod (company.yearToDate, yearBefore, "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove");   // since January
         describePeriod (company.lastWholeYear, yearBeforeLastWholeYear, "yearIncome", "yearIncomeMove", "yearResult", "yearMove");
         describePeriod (company.lastQuarter, samePeriodLastYear, "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove");
         setText ("wholeYear", yearText (company.lastWholeYearNumber));
-        setText ("profit", moneyText (latestPeriod().profit));
+        setText ("profit", moneyText (latestPeriod().profit));           // "1.25亿元"; the text "result" is "净利润1.25亿元"
         setText ("soFarProfit", moneyText (company.yearToDate.profit));
     }
 
@@ -288,11 +288,11 @@ private:
         setFlag ("growsLittle", profitGrowth < 10);
         setFlag ("beatsIncome", profitGrowth >= incomeGrowth + noticeablePercent);
         setFlag ("lagsIncome", profitGrowth <= incomeGrowth - noticeablePercent);
-        describePeriodBefore();
+        describeProfitOfPeriodBefore();
         if (company.isReportAnnual())
             setFlag ("weakLastQuarter", company.lastQuarter.profitGrowth() <= company.yearToDate.profitGrowth() - 10);
         else
-            describeRangeOfGrowth();
+            describeGrowthInLastFourQuarters();          // the latest periods are quarters, not years
         if (sellsGoods())
         {
             describeMargin();
@@ -300,15 +300,13 @@ private:
         }
     }
 
-    // Describes how the profit had changed in the quarter or year before the latest one.
-    void describePeriodBefore()
+    // Describes how the profit had changed in the quarter or year before the latest one: for a yearly report on 2025, from 2023 to 2024.
+    void describeProfitOfPeriodBefore()
     {
-        auto change = profitMove (periodBefore(), whatThatIsComparedWith());
-        if (periodBefore().changedSign())
-            change = resultText (periodBefore().profit) + "，" + change;
-        setText ("moveBefore", change);
+        const auto yearEarlier = company.isReportAnnual() ? yearText (company.latest().year - 2) : samePeriodLastYear;
+        const auto result = periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" : "";    // after a turn, both results are named
+        setText ("moveBefore", result + profitMove (periodBefore(), yearEarlier));
     }
-    std::string whatThatIsComparedWith() const { return company.isReportAnnual() ? yearText (company.latest().year - 2) : samePeriodLastYear; }
 
     // Describes the net margin: how much of the income is left as profit, and whether that has changed since the year before.
     void describeMargin()
@@ -399,7 +397,7 @@ private:
     std::span<const Period> quartersOfLastYear() const { return std::span (company.periods).subspan (4, 4); }
 
     // Finds the lowest and the highest growth of the profit in the latest four quarters.
-    void describeRangeOfGrowth()
+    void describeGrowthInLastFourQuarters()
     {
         const auto latestFourQuarters = std::span (company.periods).first (4);
         if (! std::ranges::all_of (latestFourQuarters, &Period::isProfitGrowthKnown))
@@ -420,7 +418,7 @@ private:
         setText ("marginBefore", percentOf (company.yearToDate.marginYearBefore()));
         describeGrossMargin();
         addTopic ("about_turn");
-        if (company.isReportAnnual())
+        if (company.isReportAnnual())                    // then the latest periods are years, not quarters
             return;
         const auto quarters = countInARow ([&] (const Period& quarter) { return (quarter.profit > 0) == company.isProfitable(); });
         setText ("inARow", std::to_string (quarters) + "个季度");
@@ -430,11 +428,11 @@ private:
     // Describes how much money a company loses, and whether that is more than a year before.
     void describeLosses()
     {
-        const double lossOfFourQuarters = -company.latest().profitOfFourQuarters;
         const double changeOfLoss = std::abs (latestPeriod().profit - latestPeriod().profitYearBefore);
-        setFlag ("losesMore", isLossGreater (latestPeriod()));
-        setFlag ("losesMoreSoFar", isLossGreater (company.yearToDate));
+        setFlag ("losesMore", isLossGreater (latestPeriod()));           // in the latest quarter or, after a yearly report, in that year
+        setFlag ("losesMoreSoFar", isLossGreater (company.yearToDate));  // from January to the end of the latest quarter
         setText ("profitMove", "比" + facts.textOf ("yearBefore") + (hasFlag ("losesMore") ? "多亏" : "少亏") + moneyText (changeOfLoss));
+        const double lossOfFourQuarters = -company.latest().profitOfFourQuarters;
         setText ("lossOfFourQuarters", moneyText (lossOfFourQuarters));
         setText ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / company.latest().equity));
         addTopic ("about_loss");
@@ -550,6 +548,7 @@ private:
         addTopicIf (lowerDays >= tradingDaysOfYear * 9 / 10, "about_highPe");
     }
 
+    // Describes the profit that analysts expect of the company for the first year that it hasn't reported yet.
     void describeExpectedProfit()
     {
         if (! company.expected)
@@ -561,17 +560,17 @@ private:
         setText ("expectedYear", yearText (forecast().year));
         setText ("expectedProfit", moneyText (forecast().profit));
         setText ("expectedResult", resultText (forecast().profit));
-        describeExpectedMove();
+        describeExpectedGrowth();
         comparePriceWithForecast();
         addTopic ("about_forecast");
         if (forecast().formerForecast > 0)
             describeChangeOfForecast();
-        if (! company.isReportAnnual())                  // the latest report is that of a quarter of the year that is forecast
+        if (! company.isReportAnnual())                  // a part of the expected profit has already been reported
             compareForecastWithYearSoFar();
     }
 
     // Compares the profit that analysts expect with the year before: in percent or, if one of the two is a loss, by naming the earlier result.
-    void describeExpectedMove()
+    void describeExpectedGrowth()
     {
         if (forecast().changesSign())
             return setText ("expectedMove", yearText (forecast().year - 1) + "为" + resultText (forecast().profitOfYearBefore));
@@ -651,7 +650,7 @@ private:
     {
         if (background.newsDay == 0)                     // there is none
             return;
-        const auto news = background.findNews();
+        const auto news = background.findNews();         // flags such as "order", and texts such as the sum of money
         const auto* subject = std::ranges::find_if (subjectsOfNews, [&] (Flag each) { return news.has (each); });
         if (subject == std::end (subjectsOfNews))
             return;
@@ -661,24 +660,24 @@ private:
             setText (detail, news.textOf (detail));
         if (isSizeOfDealKnown())
             describeDeal (dealInPercentOfIncome());
-        addFrequentTopic ("about_news");
+        addFrequentTopic ("about_news");                 // half of the papers then have a headline on the news
     }
 
     // The news tells the size of a deal in percent of one year's income, and only the income of the last whole year is known here.
     bool isSizeOfDealKnown() const { return isKnown ("dealPart") && facts.textOf ("year") == std::to_string (company.lastWholeYearNumber); }
     double dealInPercentOfIncome() const { return std::stod (facts.textOf ("dealPart")); }               // the text is "12.50%"
 
-    // Describes how large a deal is for the company, compared with its value, its income and its profit.
+    // Compares the sum of money in a piece of news, such as an order or a sale of new shares, with the company's value, income and profit.
     void describeDeal (double percentOfIncome)
     {
         const auto& year = company.lastWholeYear;
         const double deal = year.income * percentOfIncome / 100, companyValue = company.valuation().value;
         setText ("shortDealPart", shortPercent (percentOfIncome));
-        if (companyValue > 0)
+        if (companyValue > 0)                            // if new shares are sold for this sum: their part of all shares
             setText ("dilution", shortPercent (100 * deal / (companyValue + deal)));
         if (! hasSteadyProfit())
             return;
-        setText ("dealProfit", moneyText (deal * year.profit / year.income));
+        setText ("dealProfit", moneyText (deal * year.profit / year.income));    // if it is an order, and earns as much as others
         setText ("dealPartOfProfit", shortPercent (100 * deal / year.profit));
     }
 
@@ -695,13 +694,13 @@ private:
     // Chooses a topic and writes a headline about it, or returns false if a figure for the headline is missing.
     bool writeHeadlineAbout (Topic topic)
     {
-        constexpr unsigned firstVersion = 0;
+        constexpr unsigned wording = 0;                  // each number gives other sentences with the same meaning
         auto factsWithTopic = factsAbout (topic);
-        const auto headline = say (headlinesOfResearch(), factsWithTopic, seed, firstVersion);
-        if (! isComplete (headline))
+        const auto paragraphs = say (headlinesOfResearch(), factsWithTopic, seed, wording);      // a headline is a single one
+        if (! isComplete (paragraphs))
             return false;
         facts = std::move (factsWithTopic);
-        setText ("headline", headline.front());
+        setText ("headline", paragraphs.front());
         return true;
     }
 
@@ -757,10 +756,10 @@ private:
             compareRatingWithLastPaper (rating);
     }
 
-    // Names the reasons for a rating: how the profit grows, and what the share costs.
+    // Names the reasons for a rating: what the share costs, and how the profit grows, as analysts expect or, without a forecast, as reported.
     void explainRating()
     {
-        const auto period = company.expected ? "市场预期" + yearText (forecast().year) : facts.textOf ("soFar");
+        const auto period = company.expected ? "市场预期" + yearText (forecast().year) : facts.textOf ("soFar");     // "上半年"
         const auto growth = hasTurnedToProfit() ? "扭亏为盈" : "利润" + growthText (company.ratedGrowth());
         setText ("basis", period + growth);
         setText ("priceText", company.isPeComparable() ? comparedPeText (company.percentAboveMedianPe()) : "市盈率无可比较");
@@ -771,7 +770,7 @@ private:
     {
         if (std::abs (percentHigher) < 10)
             return "市盈率与行业中位数相当";
-        return (percentHigher > 0 ? "市盈率比行业中位数高" : "市盈率比行业中位数低") + shortPercent (percentHigher);
+        return (percentHigher > 0 ? "市盈率比行业中位数高" : "市盈率比行业中位数低") + shortPercent (percentHigher);         // shortPercent drops the sign
     }
 
     // Tells whether the rating has changed since the last research paper, and why.
@@ -784,16 +783,16 @@ private:
             explainNewRating (companyBefore);
     }
 
-    // Names the reasons for a rating that is higher or lower than in the last research paper: what was better while the rating was higher.
+    // A rating adds up points for growth, price and report. Finds which of them have made it higher or lower than in the last research paper.
     void explainNewRating (const AnalystView& companyBefore)
     {
         const bool isHigher = company.rating() > companyBefore.rating();
-        const auto &better = isHigher ? company : companyBefore, &worse = isHigher ? companyBefore : company;
+        const auto &atHigherRating = isHigher ? company : companyBefore, &atLowerRating = isHigher ? companyBefore : company;
         setFlag ("upgraded", isHigher);
         setFlag ("downgraded", ! isHigher);
-        setFlag ("becauseOfGrowth", better.growthPoints() > worse.growthPoints());
-        setFlag ("becauseOfPrice", better.pricePoints() > worse.pricePoints());
-        setFlag ("becauseOfReport", better.reportPoints() > worse.reportPoints());
+        setFlag ("becauseOfGrowth", atHigherRating.growthPoints() > atLowerRating.growthPoints());
+        setFlag ("becauseOfPrice", atHigherRating.pricePoints() > atLowerRating.pricePoints());
+        setFlag ("becauseOfReport", atHigherRating.reportPoints() > atLowerRating.reportPoints());
         setText ("roseOrFell", isHigher ? "升" : "降");
         setText ("peBefore", knownText (companyBefore.valuation().pe));
         setText ("medianPeBefore", knownText (companyBefore.medianPe()));
@@ -801,6 +800,7 @@ private:
         possibleTopics = { "about_newRating" };
     }
 
+    // Describes how the growth of the profit, on which a company's rating depends, has changed since the last research paper on the company.
     void compareGrowthWithLastPaper (double growthBefore, double growthNow)
     {
         const auto before = percentOf (growthBefore), now = percentOf (growthNow);

@@ -105,7 +105,7 @@ static void planNewsOfSeats (const Exchange& exchange, const v1::ObjInfo& share,
 {
     const auto& buyers = exchange.buyers();
     const auto lastPublished = std::min (last, buyers.newestDayWithSeats (exchange.now()));
-    for (const auto& published : buyers.sharesWithSeats (share.code, first, lastPublished))
+    for (const auto& published : buyers.daysWithSeats (share.code, first, lastPublished))
         if (published.day >= first)                      // if `first` is a day without trade, the list can begin with the trading day before
             planNewsOfSeats (share, published.day, plan);
 }

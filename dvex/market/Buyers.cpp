@@ -300,7 +300,7 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
 }
 
 // The days on which the exchange published who traded most of a share (the "seats"), the oldest first.
-std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, int64_t firstMidnight, int64_t lastMidnight) const
+std::vector<ShareWithSeats> Buyers::daysWithSeats (const std::string& code, int64_t firstMidnight, int64_t lastMidnight) const
 {
     const auto* share = findAShare (directory, code);
     if (share == nullptr)

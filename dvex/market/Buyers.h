@@ -70,7 +70,7 @@ public:
 
     int64_t newestDayWithSeats (int64_t time) const;
     std::vector<ShareWithSeats> sharesWithSeats (int64_t day) const;     // the largest amount first
-    std::vector<ShareWithSeats> sharesWithSeats (const std::string& code, int64_t firstMidnight, int64_t lastMidnight) const;   // the oldest first
+    std::vector<ShareWithSeats> daysWithSeats (const std::string& code, int64_t firstMidnight, int64_t lastMidnight) const;     // the oldest first
     std::vector<Swing> swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code = {}) const;        // of days that are over
     double indexChangeOf (const std::string& code, int64_t day) const { return indexChange (*directory.findShare (code), tradingDayNumber (day)); }
     std::vector<ExecutiveTrade> executiveTrades (int64_t firstMidnight, int64_t now) const;                             // newest first

@@ -316,7 +316,7 @@ Background backgroundOfSeats (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
     const auto newestPublishedDay = exchange.buyers().newestDayWithSeats (exchange.now());
-    auto unusualDays = exchange.buyers().sharesWithSeats (code, tradingDaysAgo (exchange, daysOfBackground), newestPublishedDay);
+    auto unusualDays = exchange.buyers().daysWithSeats (code, tradingDaysAgo (exchange, daysOfBackground), newestPublishedDay);
     if (unusualDays.empty())
         return {};
     std::ranges::reverse (unusualDays);
