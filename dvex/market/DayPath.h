@@ -103,7 +103,7 @@ class FlowsByMinute
 public:
     explicit FlowsByMinute (const Flows& flowsOfDay = {}, int upperPriceLimit = 0, int lowerPriceLimit = 0)      // 0: none
         : moneyLeftByKind (flowsOfDay), upperLimit (upperPriceLimit), lowerLimit (lowerPriceLimit) {}
-    void  addMinute (const Minute& minute, int firstPrice, uint64_t random);     // the next one
+    void  addMinute (const Minute& minute, int firstPriceOfMinute, uint64_t random);     // the next one
     int   nextMinute() const { return minutes; }
     const Flows& soFar() const { return flowsSoFar; }
     const Flows& ofLatestMinute() const { return latestFlows; }

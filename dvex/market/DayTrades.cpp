@@ -63,7 +63,7 @@ static void addEarlierSlots (size_t fewest, Slots& slots) { for (size_t i = 0; s
 // Picks at random the three-second slots of a minute in which something is traded: few in a quiet minute, and always the last one.
 static Slots chooseSlotsWithTrade (uint32_t lots, uint64_t random)
 {
-    const size_t fewestSlots = fewLots / lotsPerSlot, mostSlots = std::min<size_t> (slotsPerMinute, lots / lotsPerSlot);
+    const size_t fewestSlots = 4, mostSlots = std::clamp<size_t> (lots / lotsPerSlot, fewestSlots, slotsPerMinute);
     auto slots = isQuiet (lots) ? pickFew (random) : pickMost (random);
     slots.set (lastSlot);
     removeEarlierSlots (mostSlots, slots);
@@ -111,7 +111,7 @@ int PathView::firstPriceOf (int minute) const
     return (*this)[minute - 1].last;
 }
 
-// In how many of a minute's three-second slots something is traded.
+// In how many of a minute's three-second slots something is traded. Chance picks these slots, unless the minute's trades are stored.
 int PathView::countSlotsWithTrade (int minute) const
 {
     if (const auto* trades = findStoredTrades (minute))
@@ -186,8 +186,7 @@ static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& pr
     return weights;
 }
 
-// Divides lots among the trades of a minute by weight, and adds them to those that the trades already have.
-// All weights are 0 if a file gives a price that is rounded to 0.
+// Divides lots among the trades of a minute by weight, and adds them to those that they already have. If all weights are 0, nothing is added.
 static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& weights, SlotTrades& trades)
 {
     const auto sumOfWeights = sumOf (weights);
@@ -211,7 +210,7 @@ static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
     return missing;
 }
 
-// Gives some lots of a trade another price, to change its turnover by `wantedChange`. Returns how much is still missing.
+// Gives some lots of a trade a higher price, to raise its turnover by `wantedChange`, or a lower one if that is below 0. Returns what is missing.
 static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, int64_t wantedChange)
 {
     const int64_t gainPerLot = otherPrice - trade.lastPrice;
@@ -222,7 +221,7 @@ static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, 
     const int64_t remainder = wantedChange - gainPerLot * trade.lotsAtOtherPrice;
     if (remainder == 0 || trade.lotsAtOtherPrice == mostLots)
         return remainder;
-    setPriceOfOneLot (trade.lastPrice + static_cast<int> (remainder), trade);
+    setPriceOfOneLot (trade.lastPrice + static_cast<int> (remainder), trade);     // one more lot at `otherPrice` would change too much
     return 0;
 }
 
@@ -235,9 +234,9 @@ static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOth
 // Moves lots from one trade to another with a different price, to change their turnover by `wantedChange`. Returns how much is still missing.
 static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t wantedChange)
 {
-    SlotTrade movedLots { .lastPrice = priceOfMovableLots (from) };
+    SlotTrade movedLots { .lastPrice = priceOfMovableLots (from) };                    // `changePrice` finds how many there must be
     wantedChange = changePrice (movedLots, to.lastPrice, mostLots, wantedChange);
-    const auto lotCount = movedLots.lotsAtOtherPrice + movedLots.lotsAtThirdPrice;
+    const auto lotCount = movedLots.lotsAtOtherPrice + movedLots.lotsAtThirdPrice;     // at the price of `to`, and one at a price in between
     takeLots (lotCount, from);
     to.lots += lotCount;
     if (movedLots.lotsAtThirdPrice > 0)
@@ -251,10 +250,9 @@ static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t wantedCha
     const auto target = std::ranges::find (trades, price, &SlotTrade::lastPrice);
     if (target == trades.end())
         return wantedChange;
-    for (auto trade = trades.begin(); trade != target && wantedChange != 0; ++trade)
-        wantedChange = moveLots (*trade, *target, movableLots (*trade) / 3, wantedChange);
-    for (auto trade = trades.begin(); trade != target && wantedChange != 0; ++trade)
-        wantedChange = moveLots (*trade, *target, movableLots (*trade), wantedChange);
+    for (const int divisor : { 3, 1 })                   // all lots of a trade are only moved if a third of each trade isn't enough
+        for (auto trade = trades.begin(); trade != target && wantedChange != 0; ++trade)
+            wantedChange = moveLots (*trade, *target, movableLots (*trade) / divisor, wantedChange);
     return wantedChange;
 }
 
@@ -272,23 +270,23 @@ static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades
     return pricesSoFar;
 }
 
-// Gives lots a price that their minute has had before, to change its turnover by `wantedChange`. Returns how much is still missing.
-static int64_t useEarlierPrices (int firstPrice, SlotTrades& trades, int64_t wantedChange)
+// Changes a minute's turnover by `wantedChange`: gives lots the highest price so far, or the lowest to reduce it. Returns what is still missing.
+static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int64_t wantedChange)
 {
-    const auto earlierPrices = highestOrLowestSoFar (firstPrice, trades, wantedChange > 0);
+    const auto newPrices = highestOrLowestSoFar (firstPrice, trades, wantedChange > 0);
     for (size_t i = slotsPerMinute; i-- > 0 && wantedChange != 0;)
-        wantedChange = changePrice (trades[i], earlierPrices[i], allButLastLot (trades[i]), wantedChange);
+        wantedChange = changePrice (trades[i], newPrices[i], allButLastLot (trades[i]), wantedChange);      // a trade ends at its last price
     return wantedChange;
 }
 
-// Gives lots the highest or the lowest price of their minute, until its trades together cost as much as its turnover.
-static void startAgainWithHighestOrLowestPrice (const Minute& minute, SlotTrades& trades)
+// Gives lots the highest or the lowest price of their minute, the latest lots first, until its trades together cost as much as its turnover.
+static void meetTurnoverWithHighestOrLowestPrice (const Minute& minute, SlotTrades& trades)
 {
     giveAllLotsTheLastPrice (trades);
-    auto wantedChange = missingTurnover (minute, trades);
-    const int newPrice = wantedChange > 0 ? minute.high : minute.low;
-    for (size_t i = slotsPerMinute; i-- > 0 && wantedChange != 0;)
-        wantedChange = changePrice (trades[i], newPrice, trades[i].lots, wantedChange);
+    auto missing = missingTurnover (minute, trades);
+    const int newPrice = missing > 0 ? minute.high : minute.low;
+    for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)
+        missing = changePrice (trades[i], newPrice, trades[i].lots, missing);
 }
 
 // Changes the prices of some lots until the trades of a minute together cost as much as its turnover.
@@ -297,10 +295,10 @@ static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, Sl
     auto wantedChange = missingTurnover (minute, trades);
     if (wantedChange == 0)
         return;
-    wantedChange = useEarlierPrices (firstPrice, trades, wantedChange);
+    wantedChange = useHighestOrLowestSoFar (firstPrice, trades, wantedChange);
     wantedChange = moveLotsToPrice (wantedChange > 0 ? minute.high : minute.low, trades, wantedChange);
     if (wantedChange != 0)
-        startAgainWithHighestOrLowestPrice (minute, trades);
+        meetTurnoverWithHighestOrLowestPrice (minute, trades);
 }
 
 // Makes up the trades of a minute, at most one in each slot of three seconds.
@@ -345,12 +343,12 @@ static std::array<double, 8> makeWeights (const Flows& moneyLeftToday, int price
 }
 
 // Divides the rest of a minute's money among the kinds of orders that have some left today, beginning with the last kind.
-static void addRest (int64_t rest, const Flows& moneyLeftToday, Flows& flows)
+static void addRest (int64_t rest, const Flows& moneyLeftBeforeMinute, Flows& flowsOfMinute)
 {
-    for (size_t kind = flows.size(); kind-- > 0;)
+    for (size_t kind = flowsOfMinute.size(); kind-- > 0;)
     {
-        const auto moneyLeft = moneyLeftToday[kind] - flows[kind], added = std::min (rest, moneyLeft);
-        flows[kind] += added;
+        const auto moneyLeftNow = moneyLeftBeforeMinute[kind] - flowsOfMinute[kind], added = std::min (rest, moneyLeftNow);
+        flowsOfMinute[kind] += added;
         rest -= added;
     }
 }
@@ -381,14 +379,14 @@ int64_t FlowsByMinute::countBoughtLots (const Minute& latestMinute) const
     return roundToInteger (latestMinute.lots * partBought (latestFlows));
 }
 
-// Divides the money of the day's next minute among the kinds of orders, such as large purchases or small sales.
-void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t random)
+// Makes up how the money of the day's next minute is divided among the kinds of orders, such as large purchases, and how many lots are bought.
+// How much money each kind moves on the whole day is known. `moneyLeftByKind` is what is left of it for this minute and later ones.
+void FlowsByMinute::addMinute (const Minute& minute, int firstPriceOfMinute, uint64_t random)
 {
     ++minutes;
-    latestFlows.fill (0);
+    const int priceRise = minute.last - firstPriceOfMinute;
     const auto money = std::min (minute.amount, sumOf (moneyLeftByKind));
-    if (money > 0)
-        latestFlows = divideMoney (money, makeWeights (moneyLeftByKind, minute.last - firstPrice, random), moneyLeftByKind);
+    latestFlows = money > 0 ? divideMoney (money, makeWeights (moneyLeftByKind, priceRise, random), moneyLeftByKind) : Flows {};
     moneyLeftByKind -= latestFlows;
     flowsSoFar += latestFlows;
     latestBoughtLots = countBoughtLots (minute);

@@ -86,11 +86,11 @@ template <typename Table> int rowOf (const Table& table, std::string_view name)
 
 auto pickOne (const auto& list, Random& random) { return list[static_cast<size_t> (random.below (static_cast<int> (list.size())))]; }
 
-// Whether companies of an industry may be listed on a board.
+// Makes up whether a board lists companies of an industry: ChiNext only takes young industries, and STAR only those of them that do science.
 bool isListedOn (Board board, const Industry& industry)
 {
     constexpr unsigned sciences = technology | medicine | energy | material | machinery;
-    const bool isYoung = industry.priceEarnings > 15 && industry.companyValue < 150;
+    const bool isYoung = industry.priceEarnings > 15 && industry.companyValue < 150;     // dear shares, and companies below 15 billion yuan
     if (board == Board::chiNext)
         return isYoung;
     if (board == Board::star)
@@ -143,13 +143,13 @@ double choosePrice (const Share& share, const Industry& industry, double luck, R
     return std::max (1.8, share.board == Board::star ? 1.7 * price : price);
 }
 
-// Makes up how many times as much a company is worth as is usual in its industry.
+// Makes up how many times as much a company is worth as is usual in its industry: e to the power of luck, and great luck weighs more.
 double chooseSuccess (const Industry& industry, Random& random)
 {
     const double mostLuck = 2.3, luck = std::min (mostLuck, random.normal());
-    const bool hasGiants = industry.companyValue > 120;
-    const double effectOfBadLuck = 0.65, effectOfGoodLuck = (hasGiants ? 1.1 : 0.85) + 0.15 * luck;
-    return exponential (luck < 0 ? effectOfBadLuck * luck : effectOfGoodLuck * luck);
+    const bool hasGiants = industry.companyValue > 120;  // usually over 12 billion yuan
+    const double weightOfBadLuck = 0.65, weightOfGoodLuck = (hasGiants ? 1.1 : 0.85) + 0.15 * luck;
+    return exponential (luck < 0 ? weightOfBadLuck * luck : weightOfGoodLuck * luck);
 }
 
 // Makes up what a company is worth, in yuan.
@@ -355,10 +355,10 @@ static auto makeCompany (const std::string& code, const CodeRange& range, std::u
 {
     const auto* preset = findPreset (code);
     auto share = makeShare (code, range, preset, random);
-    auto name = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
     share.isReal = preset != nullptr && preset->name != nullptr;
-    if (share.isReal)
-        name = preset->name;
+    // A name is invented for real companies, too, so that all other companies keep the names that they have always had.
+    const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
+    const auto name = share.isReal ? preset->name : inventedName;
     const auto shownName = makeShownName (share, name, random);
     if (share.isBShare())
         share.industry = -1;                             // it belongs to no sector

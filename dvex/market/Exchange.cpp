@@ -14,11 +14,11 @@ namespace market
 {
 struct Exchange::Inside
 {
-    // Starts the exchange, with the prices that the files in its folder hold.
+    // Starts the exchange. `model` takes the prices of days from `files`. Those of minutes are stored here, and files of unknown securities reported.
     explicit Inside (const Settings& settings)
         : clock (settings.start, settings.speed), files (settings.folder + "/bars", settings.log), model (files, settings.seed, clock.present().day)
     {
-        for (const auto& [code, bars] : files.allDays())
+        for (const auto& code : files.allDays() | std::views::keys)
             if (directory.find (code) == nullptr)
                 settings.log (code + ": no such security, file skipped");
         for (const auto& file : files.minuteFiles())
@@ -66,15 +66,16 @@ struct Exchange::Inside
         return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
     }
 
-    // The quotes of securities at a time, or the present ones if it is still to come. Past ones need copies, as the originals hold the present day.
+    // The quotes of securities at a time, or the present ones if it is still to come today. They are empty on days without trade and on later days.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
         const auto moment = momentAt (time);
         if (! moment)
             return std::vector<v1::Dyna> (codes.size());
-        const bool isStillToCome = time > moment->time;
+        const bool isStillToCome = time > moment->time;  // `momentAt` gives the present in this case
         if (isStillToCome)
             return readQuotes (quotes, codes, *moment, withRanges);
+        // `quotes` holds the present moment. A past one needs objects of its own.
         const ShareDays pastShares (shares);
         const BlockDays pastBlocks (directory, model, pastShares);
         const Quotes pastQuotes (directory, model, pastShares, pastBlocks);
@@ -151,15 +152,15 @@ struct Exchange::Inside
     Directory    directory;
     FixedHistory files;
     DailyModel   model;
-    Company      company { model };
-    ShareDays    shares { directory, model, company };
+    Company      companyReports { model };
+    ShareDays    shares { directory, model, companyReports };
     BlockDays    blocks { directory, model, shares };
     Quotes       quotes { directory, model, shares, blocks };
     std::atomic<int> dayOfLatestLongList { -1 };         // each day, the first long list takes much longer than the others
     Charts       charts { directory, model, shares, blocks, quotes };
     Signals      signals { directory, model, shares };
     Buyers       buyers { directory, model, shares, blocks };
-    ShareFigures figures { directory, model, company, buyers, clock };
+    ShareFigures figures { directory, model, companyReports, buyers, clock };
     PeriodFlows  periodFlows { directory, model, shares, clock };
 };
 
@@ -290,6 +291,7 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
 }
 
 // The latest bars of a chart that end before a time, at most `count` of them. `hasEarlier` tells whether the chart has earlier ones.
+// If an index or a sector is shown by day, only its latest `barsWithHighAndLow` bars have exact highest and lowest prices: finding these takes long.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
     Adjustment adjustment, bool* hasEarlier, size_t barsWithHighAndLow) const
 {
@@ -327,8 +329,8 @@ std::vector<double> Exchange::amounts (const std::string& code, int64_t midnight
     if (find (code) == nullptr)
         return {};
     const auto present = inside->clock.present();
-    const int day = tradingDayNumber (midnight), indexOrSector = inside->directory.findBlock (code);
-    if (inside->isSumOfShares (indexOrSector, day, present.day))
+    const int day = tradingDayNumber (midnight), indexOrSector = inside->directory.findBlock (code);         // -1: a share
+    if (inside->isSumOfShares (indexOrSector, day, present.day))             // only today and the day before: older minutes are made up
         return inside->sumOfShares (indexOrSector, day, present);
     std::vector<double> amounts;
     for (const auto& minute : minutes (code, midnight).minutes)
@@ -399,11 +401,11 @@ std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int 
     if (share == nullptr || ! publishesReports (*share))
         return reports;
     constexpr int fourthQuarter = 4;                     // its report is the annual one
-    const auto publishedOn = [&] (int year) { return inside->company.publishedOn (*share, year, fourthQuarter); };
+    const auto publishedOn = [&] (int year) { return inside->companyReports.publishedOn (*share, year, fourthQuarter); };
     const int lastYear = yearOf (now()) - 1, newestYear = publishedOn (lastYear) <= now() ? lastYear : lastYear - 1;
     for (int year = newestYear; year > newestYear - count; --year)
     {
-        const auto report = inside->company.latestReport (*share, publishedOn (year));
+        const auto report = inside->companyReports.latestReport (*share, publishedOn (year));
         reports.push_back ({ year, report.incomeYearToDate, report.profitYearToDate, report.equity });
     }
     return reports;
@@ -477,12 +479,12 @@ static void addReports (std::vector<CompanyEvent>& list, const Company& company,
         }
 }
 
-// Adds what happens to a company from one day to another: dividends, its listing, suspensions and reports.
+// Adds what happens to a company from one day to another: dividends until ten days from now, its listing, suspensions until today, and reports.
 void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const
 {
-    const int oldestDayWithEvents = 1, latestAnnouncedDay = today + 10;
+    const int oldestDayWithEvents = 1, lastDayWithKnownDividends = today + 10;
     const int firstDay = std::max (oldestDayWithEvents, firstTradingDayFrom (firstMidnight)), lastDay = tradingDayNumber (lastMidnight);
-    for (const auto& event : model.exRights (share, firstDay, std::min (lastDay, latestAnnouncedDay)))
+    for (const auto& event : model.exRights (share, firstDay, std::min (lastDay, lastDayWithKnownDividends)))
         if (const auto dividend = dividendOf (share, event); dividend.pays())
             list.push_back ({ .kind = CompanyEvent::Kind::exRights, .code = share.info->code, .day = dividend.day, .dividend = dividend });
     const int listedDay = model.listedDay (share), dayAfterListing = listedDay + 1;
@@ -491,7 +493,7 @@ void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int
     if (! model.isFromFile (share))                      // a file doesn't tell of suspensions
         addSuspensions (list, model, share, std::max (firstDay, dayAfterListing), std::min (lastDay, today));
     if (publishesReports (share))
-        addReports (list, company, share, firstMidnight, lastMidnight);
+        addReports (list, companyReports, share, firstMidnight, lastMidnight);
 }
 
 // What happens to all companies, or to one of them, from one day to another, ordered by kind.

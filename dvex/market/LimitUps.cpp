@@ -37,7 +37,7 @@ void LimitUps::beginDay (int64_t midnight)
 {
     latestDay = std::make_shared<Day> (Day { midnight, {}, {} });
     upperLimits = exchange.fieldValues (codes, fieldIds::limitUp);
-    sharesAtLimit.clear();
+    sharesOnceAtLimit.clear();
     changesSeen.reset();
 }
 
@@ -72,11 +72,11 @@ void LimitUps::updateLatestDay()
 std::vector<LimitEvent> LimitUps::findNewEvents()
 {
     std::vector<LimitEvent> events;
-    for (auto& share : sharesAtLimit | std::views::values)
+    for (auto& share : sharesOnceAtLimit | std::views::values)
         for (const auto& trade : exchange.ticks (share.code, share.timeOfLatestTrade))
         {
             const bool wasHeldAtLimit = share.isHeldAtLimit;
-            share.update (trade);
+            share.setLatestTrade (trade);
             if (share.isHeldAtLimit != wasHeldAtLimit)
                 events.push_back ({ .code = share.code, .time = trade.time, .atLimit = share.isHeldAtLimit, .daysInRow = share.daysInRow,
                                     .changePercent = 100 * (trade.price / share.previousClose - 1) });
@@ -93,21 +93,21 @@ void LimitUps::addSharesAtLimit()
     {
         const auto& code = codes[i];
         const bool hasReachedLimit = upperLimits[i] > 0 && highestPrices[i] >= upperLimits[i] - roundingError;
-        if (hasReachedLimit && ! sharesAtLimit.contains (code))
-            sharesAtLimit[code] = { .code = code, .limit = upperLimits[i], .previousClose = exchange.snapshot (code).quote.previousClose,
-                                    .daysInRow = 1 + countLimitUpsBefore (exchange, code, exchange.currentDay (code)) };
+        if (hasReachedLimit && ! sharesOnceAtLimit.contains (code))
+            sharesOnceAtLimit[code] = { .code = code, .limit = upperLimits[i], .previousClose = exchange.snapshot (code).quote.previousClose,
+                                        .daysInRow = 1 + countLimitUpsBefore (exchange, code, exchange.currentDay (code)) };
     }
 }
 
 // Whether a trade below the upper price limit is more than a small fall from which the price may recover today.
-static bool isLastingFall (const v1::Tick& trade, double limit)
+static bool isLargeOrFinalFall (const v1::Tick& trade, double limit)
 {
     const auto endOfDay = beijingMidnight (trade.time) + clock_times::close;
     return trade.price < limit * (1 - 0.02) || trade.time >= endOfDay;
 }
 
-// Takes note of whether a share's next trade is at the upper price limit.
-void LimitUps::Share::update (const v1::Tick& trade)
+// Takes note of a share's next trade. `isHeldAtLimit` stays as it is after a small fall from the upper price limit, which may be over soon.
+void LimitUps::Share::setLatestTrade (const v1::Tick& trade)
 {
     const bool isFirstTrade = timeOfLatestTrade == 0;
     timeOfLatestTrade = trade.time;
@@ -116,17 +116,16 @@ void LimitUps::Share::update (const v1::Tick& trade)
         openedAtLimit = isAtLimit;
     if (isAtLimit && firstTimeAtLimit == 0)
         firstTimeAtLimit = trade.time;
-    if (isAtLimit)
-        isHeldAtLimit = true;
-    else if (isLastingFall (trade, limit))
-        isHeldAtLimit = false;
+    const bool isSmallFall = ! isAtLimit && ! isLargeOrFinalFall (trade, limit);
+    if (! isSmallFall)
+        isHeldAtLimit = isAtLimit;
 }
 
 // The shares that have been at their upper price limit today: first those still there, then those with the most days in a row, then the earliest.
-std::vector<const LimitUps::Share*> LimitUps::rankLeaders() const
+std::vector<const LimitUps::Share*> LimitUps::rankSharesOnceAtLimit() const
 {
     std::vector<const Share*> leadersFirst;
-    for (const auto& [code, share] : sharesAtLimit)
+    for (const auto& [code, share] : sharesOnceAtLimit)
         if (share.firstTimeAtLimit != 0)
             leadersFirst.push_back (&share);
     const auto rank = [] (const Share* share) { return std::tuple (! share->isAtLimit, -share->daysInRow, share->firstTimeAtLimit); };
@@ -141,11 +140,11 @@ static bool areCompaniesAlike (const v1::stBlock& sector) { return sector.kind !
 std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
     std::map<std::string, LimitSector> sectors;
-    const auto leadersFirst = rankLeaders();
+    const auto leadersFirst = rankSharesOnceAtLimit();
     for (const auto* share : leadersFirst)
         for (const auto* sector : exchange.sectorsOf (share->code))
         {
-            if (! areCompaniesAlike (*sector))
+            if (! areCompaniesAlike (*sector))           // regions and very large sectors: their shares don't rise for a common reason
                 continue;
             auto& counts = sectors[sector->code];
             if (counts.leader.empty())

@@ -49,14 +49,14 @@ private:
         int64_t firstTimeAtLimit = 0;                // time of the first trade at the limit; 0: none yet, as the highest price lay between two
         bool    openedAtLimit = false, isAtLimit = false;            // by its first and its latest trade
         bool    isHeldAtLimit = false;               // has been there, and hasn't clearly fallen away since then
-        void    update (const v1::Tick& trade);
+        void    setLatestTrade (const v1::Tick& trade);
     };
 
     void beginDay (int64_t midnight);
     void updateLatestDay();
     void addSharesAtLimit();
     std::vector<LimitEvent> findNewEvents();
-    std::vector<const Share*> rankLeaders() const;
+    std::vector<const Share*> rankSharesOnceAtLimit() const;
     std::map<std::string, LimitSector> countSectors() const;
 
     const Exchange& exchange;
@@ -66,7 +66,7 @@ private:
     std::optional<uint64_t> changesSeen;             // change count of the market when its trades were looked at last; none: not on this day
     std::shared_ptr<const Day> latestDay = std::make_shared<Day>();
     std::vector<double> upperLimits;                 // of the prices, by `codes`
-    std::map<std::string, Share> sharesAtLimit;      // by code; those that broke away again, too
+    std::map<std::string, Share> sharesOnceAtLimit;  // by code; those that broke away again, too
 };
 
 } // namespace market

@@ -94,7 +94,7 @@ double volumeRatioOf (std::span<const v1::HisQuote> days)
     return static_cast<double> (days.back().volume) / std::max (1.0, averageVolume);
 }
 
-// Scores how much spoke for holding shares on the last of several days. Those of the Shanghai index stand for both exchanges.
+// Scores how much spoke for holding shares on the last of several days. Only Shanghai is looked at: its volume also gives the score of Shenzhen's.
 PositionScores assessLastDay (std::span<const v1::HisQuote> shanghaiDays, double priceEarnings)
 {
     const auto &lastDay = shanghaiDays.back(), &dayBefore = shanghaiDays[shanghaiDays.size() - 2];
@@ -123,7 +123,7 @@ PositionScores assessToday (const Snapshot& shanghai, const Snapshot& shenzhen, 
 PositionScores assessNow (const Exchange& exchange)
 {
     const auto shanghai = exchange.snapshot (shanghaiIndex), shenzhen = exchange.snapshot (shenzhenIndex);
-    const auto daysUntilNow = exchange.dayBars (shanghaiIndex, trendDays, exchange.now() + secondsPerDay);
+    const auto daysUntilNow = exchange.dayBars (shanghaiIndex, trendDays, exchange.now());
     const bool hasTradeBegun = shanghai.quote.last > 0;
     if (! hasTradeBegun && daysUntilNow.size() >= trendDays)
         return assessLastDay (daysUntilNow, shanghai.quote.pe);
@@ -185,12 +185,12 @@ static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, s
 // How many tenths of one's money to hold in shares, on each of the latest days. Today is one of them once trade has begun.
 std::vector<PositionWeight> PositionAdvice::weights (size_t count) const
 {
-    const auto today = exchange.snapshot (shanghaiIndex).quote;
+    const auto quoteNow = exchange.snapshot (shanghaiIndex).quote;       // also tells roughly how dear shares were on past days
     const bool hasTradeBegun = exchange.now() >= exchange.currentDay() + clock_times::open;
     if (! hasTradeBegun)
-        return adviceOfPastDays (exchange, count, today);
-    auto advice = adviceOfPastDays (exchange, count - 1, today);
-    advice.push_back ({ .time = startOfFiveMinutes (today.time), .tenths = advisedTenths (scores()) });
+        return adviceOfPastDays (exchange, count, quoteNow);
+    auto advice = adviceOfPastDays (exchange, count - 1, quoteNow);
+    advice.push_back ({ .time = startOfFiveMinutes (quoteNow.time), .tenths = advisedTenths (scores()) });   // `scores` changes every five minutes
     return advice;
 }
 } // namespace market

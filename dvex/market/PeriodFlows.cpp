@@ -52,12 +52,13 @@ std::vector<std::optional<int64_t>> PeriodFlows::netOfShares (int64_t firstMidni
     return amounts;
 }
 
+// How much more of each share large investors bought than sold from one day to another, in yuan, the smallest amount first.
 std::vector<PeriodFlow> PeriodFlows::ofShares (int64_t firstMidnight, int64_t lastMidnight) const
 {
     const auto amounts = netOfShares (firstMidnight, lastMidnight);
     std::vector<PeriodFlow> list;
     for (size_t i = 0; i < amounts.size(); ++i)
-        if (amounts[i])
+        if (amounts[i].has_value())                      // none: nothing is known
             list.push_back ({ directory.shares()[i].info->code, *amounts[i] });
     return smallestFirst (std::move (list));
 }

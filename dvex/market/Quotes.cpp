@@ -173,24 +173,24 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
         if (! slot.hasTrade())
             continue;
         const auto tradesBefore = countTrades (bar, totals);
-        addToTotals (slot.lots, 1, totals);
+        addToTotals (slot.lots, 1, totals);              // 1 slot with trade
         const auto tradesInSlot = countTrades (bar, totals) - tradesBefore;
         const auto time = slotTime (midnightOf (bar.day), minute, slotNumber);
         list.push_back ({ code, time, bar.units.priceToYuan (slot.lastPrice), bar.units.lotsToShares (slot.lots), tradesInSlot, isAuction (minute) });
     }
 }
 
-// Lists the trades of a share on a day that were made after a time.
-std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t time)
+// Lists the trades of a share on a day that were made after a time. How many there are in a slot of three seconds depends on the day's totals so far.
+std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress now, int64_t after)
 {
-    const int firstMinute = progressAt (midnightOf (bar.day), time).minute;
+    const int firstMinute = progressAt (midnightOf (bar.day), after).minute;
     ShareSnapshot totals;
     for (int minute = 0; minute < firstMinute; ++minute)
         addToTotals (day[minute].lots, day.view().countSlotsWithTrade (minute), totals);
     std::vector<v1::Tick> list;
-    for (int minute = firstMinute; minute < countMinutesBegun (progress); ++minute)
-        addMinute (code, bar, minute, tradesSoFar (day, minute, progress), totals, list);
-    std::erase_if (list, [time] (const v1::Tick& trade) { return trade.time <= time; });
+    for (int minute = firstMinute; minute < countMinutesBegun (now); ++minute)
+        addMinute (code, bar, minute, tradesSoFar (day, minute, now), totals, list);
+    std::erase_if (list, [after] (const v1::Tick& trade) { return trade.time <= after; });
     return list;
 }
 
@@ -199,7 +199,7 @@ struct PartBought { int64_t bought, ofLots; };           // such as 3 of 10 lots
 using VolumesByPrice = std::map<int, BoughtAndSold>;
 
 // Adds lots that were traded at a price to its volume. Up to `mostBought` of them were bought, the others sold. Returns how many were bought.
-int64_t addLots (int64_t lots, int price, int64_t mostBought, VolumesByPrice& volumes)
+int64_t addLotsAndCountBought (int64_t lots, int price, int64_t mostBought, VolumesByPrice& volumes)
 {
     if (lots == 0)
         return 0;
@@ -216,10 +216,10 @@ void addTrades (const SlotTrades& trades, PartBought part, VolumesByPrice& volum
     for (const auto& trade : trades)
     {
         lots += trade.lots;
-        const int64_t boughtByNow = part.bought * lots / part.ofLots;
-        bought += addLots (trade.lotsAtLastPrice(), trade.lastPrice, boughtByNow - bought, volumes);
-        bought += addLots (trade.lotsAtOtherPrice, trade.otherPrice, boughtByNow - bought, volumes);
-        bought += addLots (trade.lotsAtThirdPrice, trade.thirdPrice, boughtByNow - bought, volumes);
+        const int64_t toBeBought = part.bought * lots / part.ofLots;
+        bought += addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, toBeBought - bought, volumes);
+        bought += addLotsAndCountBought (trade.lotsAtOtherPrice, trade.otherPrice, toBeBought - bought, volumes);
+        bought += addLotsAndCountBought (trade.lotsAtThirdPrice, trade.thirdPrice, toBeBought - bought, volumes);
     }
 }
 
@@ -227,13 +227,13 @@ void addTrades (const SlotTrades& trades, PartBought part, VolumesByPrice& volum
 VolumesByPrice sumUpByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress progress)
 {
     VolumesByPrice volumes;
-    auto purchasesAndSales = shares.flowsAtOpening (share, bar);
+    auto flows = shares.flowsAtOpening (share, bar);
     for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
     {
-        purchasesAndSales.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
-        const PartBought partBought { .bought = purchasesAndSales.lotsBoughtInLatestMinute(), .ofLots = day[minute].lots };
-        if (partBought.ofLots > 0)
-            addTrades (tradesSoFar (day, minute, progress), partBought, volumes);
+        flows.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
+        const PartBought partBoughtInMinute { .bought = flows.lotsBoughtInLatestMinute(), .ofLots = day[minute].lots };
+        if (partBoughtInMinute.ofLots > 0)
+            addTrades (tradesSoFar (day, minute, progress), partBoughtInMinute, volumes);
     }
     return volumes;
 }
@@ -342,7 +342,7 @@ static double demandAtTime (int time, uint64_t seed)
     return drawDemand (seed, latestValue) * (1 - wayToNext) + drawDemand (seed, latestValue + 1) * wayToNext;
 }
 
-// Makes up how much investors want to trade at a price now, compared with the usual amount (1). It changes every few seconds.
+// Makes up how much investors want to trade at a price now (1: as usual). It changes every few seconds, but not at all prices at once.
 static double demandAtPrice (int price, const Present& present, uint64_t seedOfShare)
 {
     const auto seedOfPrice = randomBits (seedOfShare, forOrdersAtPrice, static_cast<uint64_t> (price));
@@ -367,13 +367,13 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
 {
     if (price == noPrice)
         return 0;
-    const int fewestLots = unitsPerLot (facts.bar);
+    const int smallestOrder = unitsPerLot (facts.bar);   // 100 shares: 1 lot, or 100 if the day's lots are single shares
     const double lotsTradedIn15Seconds = facts.lotsPerMinute / 4;
-    double lots = std::max (3.0 * fewestLots, lotsTradedIn15Seconds);
+    double lots = std::max (3.0 * smallestOrder, lotsTradedIn15Seconds);
     if (price == today.last && isPriceLimit (price, facts.bar))
         lots *= 60;
     lots *= demandAtPrice (price, present, seed);
-    return facts.bar.units.lotsToShares (std::max<int64_t> (fewestLots, static_cast<int64_t> (lots)));
+    return facts.bar.units.lotsToShares (std::max<int64_t> (smallestOrder, static_cast<int64_t> (lots)));
 }
 
 // Lists five prices with orders, from the best one up or down. Where the day's price limits allow no further price, the list ends with `noPrice`.
@@ -509,10 +509,10 @@ Snapshot Quotes::findFigures (const v1::ObjInfo& info, const Present& present, c
     return result;
 }
 
-// Everything that is known of a share, an index or a sector now.
-Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool highestLowestAverage) const
+// What is known of a share, an index or a sector now. An index or a sector only has its highest, lowest and average points if these are wanted.
+Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool wantsHighestLowestAverage) const
 {
-    auto result = findFigures (info, present, { .highestLowestAverage = highestLowestAverage });
+    auto result = findFigures (info, present, { .highestLowestAverage = wantsHighestLowestAverage });
     result.quote.code = result.flows.code = result.orders.code = info.code;
     result.quote.name = result.flows.name = result.orders.name = info.name;
     result.orders.previousClose = result.quote.previousClose;

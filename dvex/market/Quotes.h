@@ -34,7 +34,7 @@ class Quotes
 public:
     Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b) : directory (d), model (m), shares (s), blocks (b) {}
 
-    Snapshot snapshot (const v1::ObjInfo& info, const Present& present, bool highestLowestAverage = true) const;
+    Snapshot snapshot (const v1::ObjInfo& info, const Present& present, bool wantsHighestLowestAverage = true) const;
     double value (const v1::ObjInfo& info, const Present& present, int fieldId) const;      // NaN: none
     std::vector<v1::Tick> ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const;
     std::vector<v1::stPriVol> priceVolumes (std::string_view code, const Present& present) const;

@@ -95,11 +95,11 @@ constexpr double smoothFraction (uint64_t key, uint64_t subject, int day, int pe
     return from + (to - from) * easedElapsed;
 }
 
-// A number from 0 to 1 that wanders from day to day: slowly over half a year, a little within weeks and days. Each move has its own subject.
+// A number from 0 to 1 for each trading day. It moves slowly within half a year (110 trading days), and a little within weeks and days.
 constexpr double slowlyChangingFraction (uint64_t key, uint64_t subject, int day)
 {
     return 0.7 * smoothFraction (key, subject, day, 110)
-         + 0.2 * smoothFraction (key, subject + 0x100, day, 17)
+         + 0.2 * smoothFraction (key, subject + 0x100, day, 17)              // another `subject` gives other random numbers
          + 0.08 * smoothFraction (key, subject + 0x200, day, 4)
          + 0.02 * randomFraction (key, subject + 0x300, static_cast<uint64_t> (day));
 }
