@@ -42,20 +42,21 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     topCount = juce::jmax (0, static_cast<int> (settings.getProperty ("topCount", 10)));
     const auto sector = model->getRequest().blockId;
     if (tabBar != nullptr)
-        tabBar->selectTabByName (sector);
-    const auto formerSelection = takePlaceToRestore (sector).code;
-    setBlock (sector, formerSelection, rowToSelectNext);
+        tabBar->selectTabByName (sector);                // A tab's name is the id of its sector.
+    const auto codeSelectedBefore = takePlaceToRestore (sector).code;
+    const int rowIfNoneWasSelected = rowToSelectNext;
+    setBlock (sector, codeSelectedBefore, rowIfNoneWasSelected);
 }
 
-// Lists the highest and lowest members of another sector.
+// Lists the highest and lowest members of another sector. When they arrive, the share codeToSelect is selected, or else the row rowToSelect.
 void CTopCountComponent::setBlock (const juce::String& block, const juce::String& codeToSelect, int rowToSelect)
 {
     auto next = model->getRequest();
     next.blockId = toBlockId (block).toStdString();
     resetToTop (codeToSelect, rowToSelect);
-    model->reset();
-    model->prepareRequest (next);
-    refreshRows();
+    model->reset();                                      // forgets the members of the former sector
+    model->prepareRequest (next);                        // only says what requestMembers asks for
+    refreshRows();                                       // empties the table
     requestMembers();
 }
 

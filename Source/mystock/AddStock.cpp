@@ -58,7 +58,7 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
         const bool isAllDone = buttonAddsAll ? list.addAll() : list.removeAll();
         if (isAllDone)
             buttonAddsAll = ! buttonAddsAll;             // the next click takes it back
-        showToggleText();
+        updateButtonText();
     };
     editor.setFont (makeYaHeiFont (18.0f));
     editor.setBorder ({});
@@ -129,7 +129,7 @@ void CodeListComponent::setState (State newState)
     repaint();
 }
 
-void CodeListComponent::showToggleText() { toggleAllButton.setButtonText (buttonAddsAll ? "全部添加"_s : "全部删除"_s); }
+void CodeListComponent::updateButtonText() { toggleAllButton.setButtonText (buttonAddsAll ? "全部添加"_s : "全部删除"_s); }
 
 void CodeListComponent::chooseFile()
 {
@@ -159,13 +159,14 @@ void CodeListComponent::timerCallback()
         stopTimer();
 }
 
+// Lists the securities that were found in a file, with a button that adds them all to the group. If the file can't be read, the user is told why.
 void CodeListComponent::showImport (StockImport::Result result, const std::vector<v1::ObjInfo>& found)
 {
     if (result == StockImport::recognised)
     {
         list.setResults (found);
         buttonAddsAll = true;
-        showToggleText();
+        updateButtonText();
         return setState (State::imported);
     }
     setState (State::upload);

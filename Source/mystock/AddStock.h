@@ -31,7 +31,7 @@ private:
     void setState (State newState);
     void chooseFile();
     void showImport (StockImport::Result result, const std::vector<v1::ObjInfo>& found);
-    void showToggleText();
+    void updateButtonText();
     juce::Rectangle<int> getFrame() const;
     void placeSearchRow (juce::Rectangle<int> row);
 

@@ -119,7 +119,7 @@ void BatchOperationPanel::removeTicked()
     refreshTitleAndList();
 }
 
-// Lets the user choose a group for the ticked shares. The dialog closes when they have been added.
+// Adds the ticked shares to a group that the user chooses. Shares from one of his groups can't be added to the default group here.
 void BatchOperationPanel::addTicked()
 {
     const SafePointer thisDialog (this);

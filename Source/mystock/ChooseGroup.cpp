@@ -44,22 +44,21 @@ ChooseBlockPanel::ChooseBlockPanel()
 
 ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 
-// Opens the dialog in which the user chooses one of his groups or edits them. Returns whether he has confirmed it.
-bool ChooseBlockPanel::showPanel (bool includeDefault)
+// Lets the user edit his groups or choose one. The default group can't be edited, so it is listed only if he has to choose.
+bool ChooseBlockPanel::showPanel (bool includeDefaultGroup)
 {
-    refresh (includeDefault);
-    const bool onlyEditsGroups = ! includeDefault && codesToAdd.isEmpty();
-    mustChooseGroup = ! onlyEditsGroups;
+    refresh (includeDefaultGroup);
+    mustChooseGroup = includeDefaultGroup || ! codesToAdd.isEmpty();
     const bool wasConfirmed = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
     clearInput();
     return wasConfirmed;
 }
 
 // Lets the user choose a group, and adds these shares to it. Returns false if he has chosen none, or if the group is full.
-bool ChooseBlockPanel::addToChosenGroup (const juce::StringArray& codes, bool includeDefault)
+bool ChooseBlockPanel::addToChosenGroup (const juce::StringArray& codes, bool includeDefaultGroup)
 {
     addCodes (codes);
-    return showPanel (includeDefault) && hasSelectedGroup() && ! ranOutOfRoom();
+    return showPanel (includeDefaultGroup) && hasSelectedGroup() && ! ranOutOfRoom();
 }
 
 // 确 定: carries out what the user did in the dialog, unless he still has to choose a group for his shares.
@@ -77,16 +76,16 @@ GroupName ChooseBlockPanel::getSelectedGroupName() const { return GroupName (fin
 void ChooseBlockPanel::addCodes (const juce::StringArray& codes) { codesToAdd.addArray (codes); }
 
 // Lists the groups as they are now. What the user did in the dialog earlier, and didn't confirm, is forgotten.
-void ChooseBlockPanel::refresh (bool includeDefault)
+void ChooseBlockPanel::refresh (bool includeDefaultGroup)
 {
     rows.clear();
     deletedGroups.clear();
     editedRow = noRow;
-    groupWasFull = false;
+    groupWasFull = false;                                // No shares have been added yet.
     nameField.setVisible (false);
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
-        if (includeDefault || ! isDefaultGroup (group.name.text))
-            rows.push_back ({ group.name.text, group.name.text });
+        if (includeDefaultGroup || ! isDefaultGroup (group.name.text))
+            rows.push_back ({ .currentName = group.name.text, .name = group.name.text });        // The user can change `name`.
     select (findRow (selectedName));
 }
 
@@ -184,7 +183,7 @@ void ChooseBlockPanel::finishEditing()
     enterName (nameField.getText());
 }
 
-// Gives a group the name that the user has typed. If another group has this name, he is told so, unless his group is new.
+// Gives a group the name that the user has typed. If another group has it, the user is told so, but a new group just keeps its proposed name.
 void ChooseBlockPanel::enterName (const juce::String& name)
 {
     const int row = std::exchange (editedRow, noRow);

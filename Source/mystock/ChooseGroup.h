@@ -12,14 +12,14 @@ public:
     ChooseBlockPanel();
     ~ChooseBlockPanel() override;
 
-    bool showPanel (bool includeDefault);                // true: the user pressed 确 定
-    bool addToChosenGroup (const juce::StringArray& codes, bool includeDefault);
+    bool showPanel (bool includeDefaultGroup);           // true: the user pressed 确 定
+    bool addToChosenGroup (const juce::StringArray& codes, bool includeDefaultGroup);
     GroupName getSelectedGroupName() const;
     bool hasSelectedGroup() const { return getSelectedGroupName().text.isNotEmpty(); }
     void addCodes (const juce::StringArray& codes);      // added to the chosen group on 确 定; forgotten otherwise
     bool ranOutOfRoom() const { return groupWasFull; }   // the codes didn't fit into the group
 
-    void refresh (bool includeDefault);                  // the groups as they are now
+    void refresh (bool includeDefaultGroup);             // the groups as they are now
 
     // What the buttons do
     void startNewGroup();

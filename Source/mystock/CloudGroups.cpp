@@ -62,7 +62,7 @@ bool CloudGroups::mayDifferFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
     const bool hasSameName = group.onServer.name == group.localName;
-    return localGroup == nullptr || group.isServerStateUncertain || ! hasSameName || group.onServer.codes != localGroup->codes;
+    return localGroup == nullptr || group.changedElsewhereWhileSent || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
 // Restores the user's groups with the changes that weren't sent before the program ended. If there are none, the server has all groups as they are.
@@ -76,12 +76,12 @@ void CloudGroups::restoreUnsentChanges()
         restoreGroup (storedGroup);
 }
 
-// Restores a group of the user as it was stored when the program ended.
+// Restores a group as it was stored when the program ended. A group without a name was deleted by the user, but maybe not on the server yet.
 void CloudGroups::restoreGroup (const juce::var& storedGroup)
 {
     const auto localName = readText (storedGroup, "name");
     auto& group = addSyncedGroup (localName, readState (storedGroup[stateOnServerKey]));
-    group.expectedOnServer = readState (storedGroup[expectedStateKey]);
+    group.expectedOnServer = readState (storedGroup[expectedStateKey]);  // after a change that the server hadn't answered yet
     const bool wasDeletedByUser = localName.isEmpty();
     if (! wasDeletedByUser)
         localGroups.push_back ({ GroupName (localName), splitCodes (readText (storedGroup, "codes")) });
@@ -103,12 +103,12 @@ void CloudGroups::storeUnsentChanges()
         archive->setValue (unsentKey, makeObject ({}));
 }
 
-// All groups as they are stored in the user's archive, with those that he has deleted at the end.
+// All groups as they are stored in the user's archive. Those that he has deleted here, but that the server may still have, come last.
 juce::var CloudGroups::writeGroups()
 {
     juce::Array<juce::var> groups;
     for (const auto& localGroup : localGroups)
-        groups.add (writeGroup (findOrAddGroup (localGroup.name.text), localGroup.codes));
+        groups.add (writeGroup (getSyncedGroup (localGroup.name.text), localGroup.codes));
     for (const auto& group : syncedGroups)
         if (group.isDeletedHere())
             groups.add (writeGroup (group, {}));
@@ -210,10 +210,10 @@ void CloudGroups::checkUnansweredChanges (const juce::NamedValueSet& serverGroup
     forgetGroupsDeletedEverywhere();
 }
 
-// Finds out what the server has of a group after it was asked to change or delete the group.
+// Finds out whether the server has carried out the latest request for a group. Returns the group's new state if it has, or else the old one.
 CloudGroups::ServerState CloudGroups::findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
 {
-    const auto &oldState = group.onServer, &newState = group.expectedOnServer;
+    const auto &oldState = group.onServer, &newState = group.expectedOnServer;           // newState has no name if the group was to be deleted.
     const bool stillHasOldName = oldState.name != newState.name && hasGroup (serverGroups, oldState.name);
     if (stillHasOldName)
         return oldState;
@@ -224,25 +224,25 @@ CloudGroups::ServerState CloudGroups::findStateOnServer (const SyncedGroup& grou
     return { newState.name, hasNewCodes ? newState.codes : oldState.codes };
 }
 
-// Takes over a change that another device has made in one of the user's groups.
+// Takes over a change that another device has made in one of the user's groups. If the report may be outdated, all groups are soon read again.
 void CloudGroups::reportArrived (const std::string& json)
 {
     const auto report = parsePush (json);
     const auto groupName = getNameOfChangedGroup (report.path);
     if (groupName.isEmpty() || willArriveWithAllGroups (report))
         return;
-    if (mayReportBeOutdated (groupName))
+    if (mustCheckReport (groupName))
         readAllGroupsSoon();
     if (report.kind == NodePush::deleted)
         deleteHere (groupName);
     else
         mergeServerGroup (groupName, splitCodes (report.content));
     onChangedElsewhere (localGroups);
-    sendChangesToServer();
+    sendChangesToServer();                               // those of this user that the server still lacks
 }
 
-// Whether the server may have sent its report of a group before it got the latest change from here.
-bool CloudGroups::mayReportBeOutdated (const juce::String& groupName)
+// Whether a report may be older than the latest change from here. If its group is just being sent, that doesn't matter: it is sent once more.
+bool CloudGroups::mustCheckReport (const juce::String& groupName)
 {
     const auto* group = findOnServer (groupName);
     const bool willBeSentAgain = group != nullptr && isBeingSent (*group);
@@ -256,7 +256,7 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
     if (! group.isDeletedHere())
         mergeCodes (group, serverCodes);
     group.onServer = { serverName, serverCodes };
-    group.isServerStateUncertain = isBeingSent (group);
+    group.changedElsewhereWhileSent = isBeingSent (group);
     return group;
 }
 
@@ -271,16 +271,16 @@ void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray&
         localGroups.push_back ({ name, newServerCodes });
 }
 
-// Finds the user's group that belongs to a group on the server, or adds one of the same name.
+// Finds the user's group for a group on the server, or adds one. If he has just given a group this name, its old name is deleted on the server.
 CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverName)
 {
     if (auto* knownGroup = findOnServer (serverName))
         return *knownGroup;
-    auto& group = findOrAddGroup (serverName);
+    auto& group = getSyncedGroup (serverName);
     const bool hasOldNameOnServer = group.onServer.exists();
     if (hasOldNameOnServer)
         deleteOnServerLater (group.onServer);
-    group.onServer = {};
+    group.onServer = {};                                 // What the server has under the new name isn't known yet.
     return group;
 }
 
@@ -314,7 +314,7 @@ void CloudGroups::emptyDefaultGroup()
 // Remembers the new name that the user has given to a group, so that the server gets it, too.
 void CloudGroups::userRenamedGroup (const GroupName& oldName, const GroupName& newName)
 {
-    auto& group = findOrAddGroup (oldName.text);
+    auto& group = getSyncedGroup (oldName.text);
     group.localName = newName.text;
     group.markForSending();
 }
@@ -324,7 +324,7 @@ void CloudGroups::userChangedGroups (const Groups& changedGroups)
 {
     for (const auto& group : changedGroups)
         if (isNewOrChanged (group))
-            findOrAddGroup (group.name.text).markForSending();
+            getSyncedGroup (group.name.text).markForSending();
     localGroups = changedGroups;
     markDeletedGroups();
     sendChangesToServer();
@@ -365,13 +365,12 @@ void CloudGroups::sendNextChange()
         finishSending();
 }
 
-// Reads the server's groups again if the answer to a change was lost. Otherwise, only refused changes are left to be sent.
+// All changes were sent. If an answer was lost, the server's groups are read again. Otherwise, the changes that it refused are sent again later.
 void CloudGroups::finishSending()
 {
-    const bool mustReadGroupsAgain = std::exchange (wasAnswerLost, false);
-    if (mustReadGroupsAgain)
+    if (std::exchange (wasAnswerLost, false))
         return subscribeAndReadList();
-    connectAgain.resetPause();
+    connectAgain.resetPause();                           // The connection works: if it breaks, the first new attempt comes soon.
     planRetryOfRefused();
 }
 
@@ -395,13 +394,13 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
     return group != nullptr ? group : findGroupInTheWay();
 }
 
-// Finds a group on the server that has to give up its name, as the user has given this name to another group.
+// Finds a group that has to give up its name on the server, as another group gets it. If two groups exchange their names, it is the first.
 CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
     for (const auto& group : syncedGroups | std::views::reverse)
     {
         auto* ownerOfNewName = group.mustBeRenamed() ? findOnServer (group.localName) : nullptr;
-        if (ownerOfNewName != nullptr && ownerOfNewName->canBeSent())
+        if (ownerOfNewName != nullptr && ! ownerOfNewName->wasRefused)       // The server hasn't refused to change this group.
             return ownerOfNewName;
     }
     return nullptr;
@@ -432,7 +431,7 @@ bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArr
     const bool isNew = ! group.onServer.exists();
     if (isNew)
         return isFreeOnServer (group.localName);
-    return group.isServerStateUncertain || group.onServer.codes != codes;
+    return group.changedElsewhereWhileSent || group.onServer.codes != codes;
 }
 
 // Deletes a group on the server after the user has deleted it here.
@@ -452,16 +451,17 @@ void CloudGroups::renameOnServer (SyncedGroup& group)
     cloudWatchLists::rename (userId, urlEncodeToStd (newName), urlEncodeToStd (oldName), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
-// Sends a group's codes to the server, which adds the group if it is new.
+// Sends a group's codes to the server, under the name that the group has there. The server adds the group if it is new.
 void CloudGroups::sendCodes (const MyStockGroup& localGroup)
 {
-    auto& group = findOrAddGroup (localGroup.name.text);
+    const auto& [name, codes] = localGroup;
+    auto& group = getSyncedGroup (name.text);
     const bool isNew = ! group.onServer.exists();
-    if (isNew && localGroup.codes.isEmpty())
+    if (isNew && codes.isEmpty())
         return addEmptyGroup (group);
-    const auto name = isNew ? group.localName : group.onServer.name;
-    rememberRequest (group, { name, localGroup.codes });
-    cloudWatchLists::replace (userId, urlEncodeToStd (name), toStdStrings (localGroup.codes), passAnswerTo (&CloudGroups::requestAnswered));
+    const auto nameOnServer = isNew ? group.localName : group.onServer.name;
+    rememberRequest (group, { nameOnServer, codes });
+    cloudWatchLists::replace (userId, urlEncodeToStd (nameOnServer), toStdStrings (codes), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
 // Adds a group without codes to the server. If another device has just made a group of this name, that one keeps its codes.
@@ -476,7 +476,7 @@ void CloudGroups::rememberRequest (SyncedGroup& group, const ServerState& expect
 {
     idBeingSent = group.id;
     group.expectedOnServer = expectedOnServer;
-    group.isServerStateUncertain = false;
+    group.changedElsewhereWhileSent = false;
 }
 
 // Notes whether the server has accepted the latest change, and sends the next one.
@@ -494,15 +494,15 @@ void CloudGroups::requestAnswered (const std::string& json)
     sendChangesToServer();
 }
 
-// Remembers what the server has of a group after it has accepted a change. Codes that another device has sent meanwhile stay.
+// Remembers the name and the codes that a group now has on the server. If another device has sent codes meanwhile, the server has those.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
     const auto& newState = group.expectedOnServer;
     group.onServer.name = newState.name;
-    if (! group.isServerStateUncertain)
+    if (! group.changedElsewhereWhileSent)
         group.onServer.codes = newState.codes;
     const bool wasDeleted = ! newState.exists();
-    if (wasDeleted && group.isServerStateUncertain)
+    if (wasDeleted && group.changedElsewhereWhileSent)
         mustReadListAgain = true;                        // Another device may have made the group again.
 }
 
@@ -526,7 +526,7 @@ CloudGroups::SyncedGroup* CloudGroups::findOnServer (const juce::String& serverN
 }
 
 // Finds what is known about the user's group of this name. A group that wasn't known is added.
-CloudGroups::SyncedGroup& CloudGroups::findOrAddGroup (const juce::String& localName)
+CloudGroups::SyncedGroup& CloudGroups::getSyncedGroup (const juce::String& localName)
 {
     auto* group = findFirst ([&] (const SyncedGroup& each) { return each.localName.equalsIgnoreCase (localName); });
     return group != nullptr ? *group : addSyncedGroup (localName, {});

@@ -40,15 +40,14 @@ private:
         ServerState onServer {};
         ServerState expectedOnServer {};                 // what the server will have once it has carried out the request that is on its way
         bool wasRefused = false;                         // by the server: not sent again before the next change or the next reading of the list
-        bool isServerStateUncertain = false;             // another device changed the group while it was being sent: it is sent again
+        bool changedElsewhereWhileSent = false;          // by another device, while a change from here was on its way: the group is sent again
 
         bool isDeletedHere() const { return localName.isEmpty(); }
-        bool canBeSent() const { return ! wasRefused; }
         void markForSending() { wasRefused = false; }
         bool mustBeDeleted() const { return ! wasRefused && isDeletedHere(); }
         bool mustBeRenamed() const { return ! wasRefused && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
         void markDeletedHere()     { localName.clear(); wasRefused = false; }
-        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; isServerStateUncertain = false; }
+        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; changedElsewhereWhileSent = false; }
     };
 
     void restoreUnsentChanges();
@@ -76,7 +75,7 @@ private:
     bool willArriveWithAllGroups (const NodePush& report) const { return ! hasServerList && report.kind != NodePush::deleted; }
     void timerCallback() override { stopTimer(); readListAgain(); }
     void readAllGroupsSoon() { startTimer (2000); }      // milliseconds, which begin anew with each message
-    bool mayReportBeOutdated (const juce::String& groupName);
+    bool mustCheckReport (const juce::String& groupName);
     bool hasJustSentChange() const { return juce::Time::getMillisecondCounter() - latestAnswerTime < 10'000; }       // milliseconds
     const SyncedGroup& mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes);
     void mergeCodes (const SyncedGroup& group, const juce::StringArray& newServerCodes);
@@ -98,7 +97,7 @@ private:
     juce::String makeTemporaryName (juce::String name);
     const MyStockGroup* findGroupWithNewCodes();
     bool mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes);
-    bool mustSendCodes (const MyStockGroup& group) { return mustSendCodes (findOrAddGroup (group.name.text), group.codes); }
+    bool mustSendCodes (const MyStockGroup& group) { return mustSendCodes (getSyncedGroup (group.name.text), group.codes); }
     void deleteOnServer (SyncedGroup& group);
     void renameOnServer (SyncedGroup& group);
     void sendCodes (const MyStockGroup& localGroup);
@@ -118,7 +117,7 @@ private:
     SyncedGroup* findOnServer (const juce::String& serverName);
     bool isFreeOnServer (const juce::String& name) { return findOnServer (name) == nullptr; }
     SyncedGroup& getGroupBeingSent() { return *findFirst ([this] (const SyncedGroup& group) { return isBeingSent (group); }); }
-    SyncedGroup& findOrAddGroup (const juce::String& localName);
+    SyncedGroup& getSyncedGroup (const juce::String& localName);
     template <typename Condition> SyncedGroup* findFirst (Condition condition)           // null: no group meets the condition
     {
         const auto found = std::ranges::find_if (syncedGroups, condition);

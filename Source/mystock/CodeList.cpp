@@ -38,7 +38,7 @@ void CCodeList::setResults (const std::vector<v1::ObjInfo>& newResults)
 bool CCodeList::isInGroup (int row) const { return CMyStockMgr::getInstance()->isInGroup (juce::String (results[(size_t) row].code), group); }
 
 // If shares couldn't be added to the group or removed from it, the user is told why.
-void CCodeList::reportFailure (WatchListResult result)
+void CCodeList::reportIfFailed (WatchListResult result)
 {
     if (result != WatchListResult::done)
         reportGroupChange (*this, result, GroupChange::add, groupFullMessage);
@@ -54,7 +54,7 @@ void CCodeList::toggle (int row)
     auto* manager = CMyStockMgr::getInstance();
     const bool isToBeAdded = ! isInGroup (row);
     const auto result = isToBeAdded ? manager->addStock (code, group) : manager->removeStock (code, group);
-    reportFailure (result);
+    reportIfFailed (result);
     if (result != WatchListResult::done)
         return;
     if (isToBeAdded)
@@ -77,7 +77,7 @@ bool CCodeList::addAll()
     codes.removeRange (room, codes.size());
     const auto result = manager->addStocks (codes, group);
     const bool wereSomeLeftOut = result == WatchListResult::done && ! isRoomForAll;
-    reportFailure (wereSomeLeftOut ? WatchListResult::full : result);
+    reportIfFailed (wereSomeLeftOut ? WatchListResult::full : result);
     return result == WatchListResult::done && isRoomForAll;
 }
 
@@ -87,7 +87,7 @@ bool CCodeList::removeAll()
     for (const auto& security : results)
         codes.add (juce::String (security.code));
     const auto result = CMyStockMgr::getInstance()->removeStocks (codes, group);
-    reportFailure (result);
+    reportIfFailed (result);
     return result == WatchListResult::done;
 }
 

@@ -23,7 +23,7 @@ public:
     void resized() override;
 
 private:
-    void reportFailure (WatchListResult result);
+    void reportIfFailed (WatchListResult result);
     int  getNumRows() override { return getNumResults(); }
     void paintListBoxItem (int row, juce::Graphics&, int width, int height, bool selected) override;
     void listBoxItemClicked (int row, const juce::MouseEvent&) override;

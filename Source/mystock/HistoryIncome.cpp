@@ -24,12 +24,12 @@ const juce::String noFigure = "一"_s;                    // a dash
 
 juce::Colour black (float alpha) { return juce::Colours::black.withAlpha (alpha); }
 
-// Fills a table with rounded corners: coloured below its title, and white below its figures. Texts clipped like this would look thinner.
+// Fills the background of a table with rounded corners. The title's column at the left is coloured, the rest is white.
 void fillTable (juce::Graphics& g, juce::Rectangle<int> area, int titleWidth, juce::uint32 titleColour)
 {
     juce::Path outline;
     outline.addRoundedRectangle (area.toFloat(), 10.0f);
-    const juce::Graphics::ScopedSaveState state (g);
+    const juce::Graphics::ScopedSaveState state (g);     // The texts are drawn later, without clipping, which would make them thinner.
     g.reduceClipRegion (outline);
     g.setColour (juce::Colours::white);
     g.fillRect (area.withTrimmedLeft (titleWidth));

@@ -136,7 +136,7 @@ void keyboardspirit::showMatches (const juce::String& text)
     toFront (false);
 }
 
-// Return picks the selected row, Escape closes the list, and the arrow keys select another row. Deleting the last letter also closes the list.
+// Return picks the selected row, and the arrow keys select another. Escape closes the list, and so does a key that has deleted the last letter.
 bool keyboardspirit::handleKeyOfOpenList (int keyCode)
 {
     using Key = juce::KeyPress;
@@ -184,12 +184,12 @@ void keyboardspirit::listBoxItemClicked (int row, const juce::MouseEvent&)
         pickSelectedRowAfterClick();
 }
 
-// Picks the row on which the user has double-clicked.
+// Picks the row on which the user has double-clicked. The first click has selected it.
 void keyboardspirit::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const bool isOutsideList = event.eventComponent == this;
-    const int row = list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y);
-    if (row >= 0 && ! isOutsideList)
+    const bool isOnRow = list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y) >= 0;
+    if (isOnRow && ! isOutsideList)
         pickSelectedRowAfterClick();
 }
 
@@ -285,7 +285,7 @@ CFundKeyboardspirit::CFundKeyboardspirit (const SpiritOptions& fundOptions) : ke
     setTitleShown (false);
 }
 
-// Lists what matches the typed text. If the list was closed, Return also confirms the text.
+// Lists what matches the typed text. Return picks the selected row of an open list. If the list was closed, Return confirms the text.
 bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
     const bool wasListOpen = isVisible();
@@ -294,7 +294,7 @@ bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::Stri
     if (! isConfirmed || listener == nullptr)
         return true;
     if (text.isEmpty())
-        listener->onNothingChosen ({});
+        listener->onNothingChosen (text);                // The field was empty.
     else
         listener->onTextCommitted (text);
     return true;

@@ -236,12 +236,12 @@ WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupN
     auto* group = findGroup (groups, oldName);
     if (group == nullptr)
         return WatchListResult::noGroup;
-    const auto formerName = group->name;
+    const auto exactOldName = group->name;               // oldName may have other capital letters
     group->name = newName;
-    rememberNewName (formerName.text, newName.text);
+    rememberNewName (exactOldName.text, newName.text);
     if (cloud != nullptr)
-        cloud->userRenamedGroup (formerName, newName);
-    saveAndTell (WatchListChange::changed, newName, formerName);
+        cloud->userRenamedGroup (exactOldName, newName);
+    saveAndTell (WatchListChange::changed, newName, exactOldName);
     return WatchListResult::done;
 }
 
@@ -288,7 +288,7 @@ void CMyStockMgr::reload()
     collectCodes();
 }
 
-// Forgets all about the former user's groups.
+// Ends the connection to the former user's groups on the server, and forgets which of his groups were renamed.
 void CMyStockMgr::forgetFormerUser()
 {
     cloud = nullptr;

@@ -59,7 +59,7 @@ void CSearchBar::showText (const juce::String& text)
 
 void CSearchBar::placePopup() { matchList.place (editor, { editor.getWidth(), listHeight }, false); }
 
-// Passes what the user types on to the list of matches. Returns false if the key wasn't used.
+// Passes what the user types on to the list of matches. If he has emptied the field, the page no longer shows the result of his last search.
 bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
     if (key == juce::KeyPress::escapeKey)
@@ -68,10 +68,10 @@ bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String
         removeResultFromPage();
     if (isArrowKey (key) && ! matchList.isVisible())
     {
-        editor.giveFocusBack();
+        editor.giveFocusBack();                          // With no list to move in, the user wants to move in the page.
         return false;
     }
-    placePopup();
+    placePopup();                                        // The key may open the list.
     return matchList.handleKey (key, text);
 }
 

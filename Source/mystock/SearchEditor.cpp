@@ -92,10 +92,10 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
     if (! controlsSearch)
         return CCustomTextEditor::keyPressed (key);
     const SafePointer<MyEditor> self (this);
-    reportNewText();
-    if (self == nullptr)
+    reportNewText();                                     // The toolkit may not have reported the latest letters yet.
+    if (self == nullptr)                                 // The listener may close the page with this field.
         return true;
-    const auto typedText = reportedText;
+    const auto typedText = reportedText;                 // a copy, as finishTyping changes reportedText
     return endsTyping ? finishTyping (key, typedText) : listener->editorKeyPressed (key, typedText);
 }
 
@@ -107,10 +107,10 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     const bool wasUsed = listener->editorKeyPressed (key, typedText);
     if (self == nullptr)
         return true;
-    const bool wasTextRemoved = typedText.isNotEmpty(), canLeaveField = ! keepsFocusWhenEmpty;
-    if (isEmpty() && ! isListOpen())
+    const bool wasTextRemoved = typedText.isNotEmpty(), leavesField = ! keepsFocusWhenEmpty;
+    if (isEmpty() && ! isListOpen())                     // The listener may have shown another text in the field.
         endSearch();
-    return wasUsed || wasTextRemoved || canLeaveField;
+    return wasUsed || wasTextRemoved || leavesField;
 }
 
 // Returns the keyboard to where the user was before the search. In dialogs, the field keeps it.
@@ -123,10 +123,10 @@ void MyEditor::endSearch()
 // The key with which the user has typed the end of a text, or deleted the text.
 static int getLatestKey (const juce::String& text) { return text.isEmpty() ? juce::KeyPress::backspaceKey : (int) text.getLastCharacter(); }
 
-// Tells the listener what the user has typed, if it is new.
+// Tells the listener which new text the user has typed, and which key he pressed last. If he has deleted the text, the search ends.
 void MyEditor::reportNewText()
 {
-    const auto text = toSearchText (getText());
+    const auto text = toSearchText (getText());          // without blanks
     if (text == reportedText)
         return;
     reportedText = text;

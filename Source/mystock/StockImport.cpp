@@ -50,7 +50,7 @@ private:
     static std::vector<v1::ObjInfo> findBestMatches (const juce::String& text)
     {
         constexpr int numBestMatches = 2;
-        std::vector<v1::ObjInfo> bestMatches;
+        std::vector<v1::ObjInfo> bestMatches;            // The library's search fills it before it returns.
         v1::QZdata_SpiritChange (text.toStdString(), numBestMatches, [&] (const auto& matches) { bestMatches = matches; },
                                  searchedShares | searchedSectors | searchedIndices);
         return bestMatches;

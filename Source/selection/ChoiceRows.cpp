@@ -42,29 +42,29 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size that the row needs for its choices, if it may be `width` wide. The title counts as a choice of the first line.
+// The size that the row needs within this width. All lines begin to the right of the title. The first can hold one choice less than the others.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
     if (choices.empty() || width < cellWidth)
         return {};
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
-    const int mostBesideTitle = choicesInLines.front(), mostBelowTitle = mostBesideTitle + 1;
-    const int mostInLine = numLines == 1 ? mostBesideTitle : mostBelowTitle;
+    const int mostInFirstLine = choicesInLines.front(), mostInOtherLines = mostInFirstLine + 1;
+    const int mostInLine = numLines == 1 ? mostInFirstLine : mostInOtherLines;
     const int neededWidth = firstX + mostInLine * cellWidth;
     return { juce::jmin (neededWidth, width), numLines * lineHeight + (numLines - 1) * lineGap };
 }
 
-// Wraps the choices into lines, and returns how many each line holds.
+// Wraps the choices into lines, which all begin to the right of the title, and returns how many each line holds.
 std::vector<int> CResizableArea::countChoicesInLines (int width) const
 {
     std::vector<int> counts { 0 };
     for (const auto& choice : choices)
     {
-        const int numCells = counts.size() == 1 ? counts.back() + 1 : counts.back();      // The title takes a cell of the first line.
-        const bool hasFreeCell = maxPerLine == 0 || numCells < maxPerLine;
+        const int mostInLine = counts.size() == 1 ? maxPerLine - 1 : maxPerLine;          // The title counts as a choice of the first line.
+        const bool isBelowLimit = maxPerLine == 0 || counts.back() < mostInLine;          // 0: no limit
         const int x = firstX + counts.back() * cellWidth;
-        const bool fitsIntoLine = hasFreeCell && x + choice.button->getSuitWidth() <= width;
+        const bool fitsIntoLine = isBelowLimit && x + choice.button->getSuitWidth() <= width;
         if (! fitsIntoLine)
             counts.push_back (0);
         ++counts.back();

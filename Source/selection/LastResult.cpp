@@ -92,10 +92,10 @@ void CLastSelectStockResult::selectedRowsChanged (int row)
     openStockMinute ({ .params = { .code = juce::String (code) } });
 }
 
-// The text of the file that 导出数据 writes: a line for each share, with its name, code and day. Short names are filled up with spaces.
+// The text of the file that 导出数据 writes: a line for each share, with its name, code and day. Two spaces follow a short name.
 juce::String CLastSelectStockResult::writeRows (const std::vector<std::vector<std::string>>& rows)
 {
-    constexpr size_t bytesOfFourCharacters = 12;
+    constexpr size_t bytesOfFourCharacters = 12;         // Chinese ones, in UTF-8
     std::string text;
     for (const auto& row : rows)
     {
@@ -117,7 +117,7 @@ void CLastSelectStockResult::exportRows()
                                             .kinds = { { "文本文件"_s, "*.txt" } }, .toSave = true };
     fileDialog = std::make_unique<platform::FileDialog> (*this, question, [self = SafePointer<CLastSelectStockResult> (this)] (juce::File file)
     {
-        if (! file.hasFileExtension ("txt"))
+        if (! file.hasFileExtension ("txt"))             // Otherwise, the file dialog itself has asked about overwriting.
         {
             file = file.getSiblingFile (file.getFileName() + ".txt");
             if (file.exists() && askOkOrCancel ("提示"_s, "文件已存在，是否覆盖？"_s) != dialogOk)

@@ -68,7 +68,7 @@ constexpr int getBatchOfPage (int page) { return (page - 1) / pagesPerBatch + 1;
 constexpr int getFirstNumberInBatch (int batch) { return (batch - 1) * rowsPerBatch + 1; }
 
 // The place of a page's first row among the rows of its batch.
-constexpr int getFirstRowInBatch (int page) { return (page - 1) % pagesPerBatch * rowsPerPage; }
+constexpr int getFirstRowOfPage (int page) { return (page - 1) % pagesPerBatch * rowsPerPage; }
 
 // The days after a pick, in the order of the list 涨幅统计; and what the server calls the highest gain and the amplitude within them.
 struct Period { ConstantText name, gainKey, amplitudeKey; PastResultOrder gainOrder, amplitudeOrder; };
@@ -161,7 +161,7 @@ private:
 // The window 历史表现: which shares were picked on which day, and how far each rose afterwards.
 CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource)
     : source (itsSource), look (std::make_unique<RecordLook>()), font (makeYaHeiFont (18.0f)),
-      startBar ("yyyy-mm-dd"), endBar ("yyyy-mm-dd"), calculateButton ("计算"_s),
+      startField ("yyyy-mm-dd"), endField ("yyyy-mm-dd"), calculateButton ("计算"_s),
       question ([this] (const juce::var& answer) { showAnswer (answer); }, [this] { showFailure(); })
 {
     setLookAndFeel (look.get());
@@ -193,7 +193,7 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
         label->setColour (juce::Label::textColourId, textColour);
         addAndMakeVisible (label);
     }
-    for (auto* bar : { &startBar, &endBar })
+    for (auto* bar : { &startField, &endField })
     {
         bar->setColours (quietColour, juce::Colours::white, quietColour);
         if (const auto picture = findPicture (calendarPicture); picture.isValid())
@@ -235,7 +235,7 @@ void CFormulaHistoryRecord::resized()
     auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (53);
     auto fieldArea = area.removeFromTop (30);
     struct Field { juce::Component& component; int width, gapBehind; };
-    const Field fields[] { { startLabel, 65, 3 }, { startBar, 143, 6 }, { endLabel, 65, 3 }, { endBar, 143, 6 },
+    const Field fields[] { { startLabel, 65, 3 }, { startField, 143, 6 }, { endLabel, 65, 3 }, { endField, 143, 6 },
                            { calculateButton, 48, 6 }, { periodLabel, 65, 3 } };
     for (const auto& [component, width, gapBehind] : fields)
     {
@@ -295,10 +295,10 @@ void CFormulaHistoryRecord::paintRowBackground (juce::Graphics& g, int row, int 
     }
 }
 
-// The number of rows on the page that is shown: the last page may have fewer rows than others.
+// The number of rows on the page that is shown. `rows` also holds other pages, and the last page may have fewer rows than others.
 int CFormulaHistoryRecord::getNumRows()
 {
-    const int rowsFromHere = static_cast<int> (rows.size()) - getFirstRowInBatch (shownPage);
+    const int rowsFromHere = static_cast<int> (rows.size()) - getFirstRowOfPage (shownPage);
     return juce::jlimit (0, rowsPerPage, rowsFromHere);
 }
 
@@ -307,7 +307,7 @@ const CFormulaHistoryRecord::Row* CFormulaHistoryRecord::findRecord (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return nullptr;
-    return &rows[static_cast<size_t> (getFirstRowInBatch (shownPage) + row)];
+    return &rows[static_cast<size_t> (getFirstRowOfPage (shownPage) + row)];
 }
 
 void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool)
@@ -344,22 +344,22 @@ void CFormulaHistoryRecord::returnKeyPressed (int row)
     }
 }
 
-// Limits the days that the user can choose. Past results go back a year, and those of today come after the market has closed.
+// Limits the days that the user can choose. Past results go back a year. The results of today exist only after the market has closed.
 void CFormulaHistoryRecord::limitDays()
 {
     const auto now = dvex::marketTime();
     const auto today = toDay (now), yesterday = today - days (1);
-    startBar.setDayLimits ({ yesterday - months (12), today });
-    const auto start = startBar.getDay();
+    startField.setDayLimits ({ yesterday - months (12), today });
+    const auto start = startField.getDay();
     const auto earliestEnd = isSet (start) ? start + days (1) : today - months (12);
     const auto latestEnd = hasMarketClosed (juce::Time (now * 1000)) ? today : yesterday;
-    endBar.setDayLimits ({ earliestEnd, latestEnd });
+    endField.setDayLimits ({ earliestEnd, latestEnd });  // If the start is today, no end can be chosen.
 }
 
 // 计算 was clicked: asks for the results of the days in the fields, or tells the user what is wrong with these days.
 void CFormulaHistoryRecord::calculate()
 {
-    const Range range { startBar.getDay(), endBar.getDay() };
+    const Range range { startField.getDay(), endField.getDay() };
     const auto refuse = [] (const juce::String& reason) { showMessageComponentDialog ({ .heading = reason, .textHeight = 18.0f }); };
     if (! isSet (range.start) || ! isSet (range.end))
         return refuse ("请选择时间段"_s);
@@ -367,7 +367,7 @@ void CFormulaHistoryRecord::calculate()
         return refuse ("起始日期不能大于结束日期"_s);
     if (range.start < range.end - months (1))
         return refuse ("区间范围最长可选1个月数据"_s);
-    chosenDays = range;
+    requestedDays = range;
     requestFirstPage();
 }
 
@@ -388,21 +388,21 @@ void CFormulaHistoryRecord::turnTo (int page)
     showPage (page);
 }
 
-// Asks the server for the past results on a page of the table. They come in a batch with those of other pages.
+// Asks the server for the past results on a page of the table. It sends several pages at once, as a batch, in the order that the user has chosen.
 void CFormulaHistoryRecord::requestPage (int page)
 {
     requestedPage = page;
     pageBar.showCurrentPage (page);
-    isFailureTold = false;
-    gainPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());
+    isFailureTold = false;                               // If the server fails, the user is told so once.
+    gainPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());         // The table shows the gains within this period.
     const auto& header = table.getHeader();
-    const PastResultsRequest request { .firstDay = toText (chosenDays.start).toStdString(), .lastDay = toText (chosenDays.end).toStdString(),
+    const PastResultsRequest request { .firstDay = toText (requestedDays.start).toStdString(), .lastDay = toText (requestedDays.end).toStdString(),
                                        .order = getOrderFor (header.getSortColumnId(), periods[gainPeriod]),
                                        .largestFirst = isLargestFirst (header), .batch = getBatchOfPage (page) };
     question.ask ([this, request] (const JsonCallback& callback) { askServer (source, request, callback); });
 }
 
-// Shows the past results that the server has sent.
+// Shows the requested page of past results. The server has sent it in a batch with other pages.
 void CFormulaHistoryRecord::showAnswer (const juce::var& answer)
 {
     const auto data = answer["data"];
@@ -432,14 +432,14 @@ void CFormulaHistoryRecord::showResultCount (int count)
     pageBar.setPageCount ((count + rowsPerPage - 1) / rowsPerPage);
 }
 
-// Shows which days the results are from, unless the user has chosen the days.
+// If the user has left the fields for the days empty, they now show which days the results are from. Further pages are requested for these days.
 void CFormulaHistoryRecord::showDaysOfAnswer (const juce::var& data)
 {
-    if (isSet (startBar.getDay()) || isSet (endBar.getDay()))
+    if (isSet (startField.getDay()) || isSet (endField.getDay()))
         return;
-    startBar.setDay (toDay (readText (data, "startTime")));
-    endBar.setDay (toDay (readText (data, "endTime")));
-    chosenDays = { startBar.getDay(), endBar.getDay() };
+    startField.setDay (toDay (readText (data, "startTime")));
+    endField.setDay (toDay (readText (data, "endTime")));
+    requestedDays = { startField.getDay(), endField.getDay() };
 }
 
 // Fills the table with the server's answer. Picks without a day are left out, but the others keep their numbers.

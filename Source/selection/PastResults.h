@@ -66,14 +66,14 @@ private:
     juce::TableListBox table;
     RowHover hover { table };
     juce::Label startLabel { {}, "起始日期"_s }, endLabel { {}, "截止日期"_s }, periodLabel { {}, "涨幅统计"_s };
-    CDateBar startBar, endBar;
+    CDateBar startField, endField;
     CHvButton calculateButton;
     juce::ComboBox periodBox;
     CPageNumberBar pageBar;
     emptyData_ComponentEx emptyNotice { emptyData_ComponentEx::nothingFound };
     QuestionComponent tip { {} };
 
-    Range chosenDays;                                                            // no days: the latest month
+    Range requestedDays;                                                         // no days: the latest month
     std::vector<Row> rows;                                                       // of one batch, which covers several pages
     std::optional<int> loadedBatch;                                              // its number; none once the user wants other days, order or period
     int shownPage = 1, requestedPage = 1;
