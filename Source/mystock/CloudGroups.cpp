@@ -103,7 +103,7 @@ void CloudGroups::storeUnsentChanges()
         archive->setValue (unsentKey, makeObject ({}));
 }
 
-// All groups as they are stored in the user's archive. Those that he has deleted here, but that the server may still have, come last.
+// All groups as they are stored in the user's archive. Those that he has deleted here, but that the server may still have, come last, without codes.
 juce::var CloudGroups::writeGroups()
 {
     juce::Array<juce::var> groups;
