@@ -70,7 +70,7 @@ void CSelectStockCondition::createRangeRow()
 }
 
 // Adds the row 特色指标. Either one indicator can be on there, or any number of signals.
-void CSelectStockCondition::createConditionRow (bool singleChoice)
+void CSelectStockCondition::createSignalRow (bool singleChoice)
 {
     if (singleChoice)
         signalRow = std::make_unique<CRadioChoice> ("特色指标 :"_s, getIndicators(), radioCellWidth);

@@ -23,7 +23,7 @@ public:
 
     // Rows, from the top
     void createRangeRow();                                                                       // 选股范围
-    void createConditionRow (bool singleChoice);                                                 // 特色指标
+    void createSignalRow (bool singleChoice);                                                    // 特色指标
     void createOverlayRow (bool singleChoice, const std::vector<ChoiceItem>& items = getDefaultOverlays());        // 叠加条件
     void createSTRow();
     void createSaveButton();                                                                     // hidden at first
@@ -42,8 +42,8 @@ public:
     const SelectStockChoices& getCommittedChoices() const { return committedChoices; }
 
     // The same for the signal alone, where only one can be on. An empty text: none is
-    juce::String getSelectedConditions() const { return getChoices().signals[0]; }
-    void setSelectedConditions (const juce::String& signal) { signalRow->setChoices (signal); }
+    juce::String getSelectedSignal() const { return getChoices().signals[0]; }
+    void setSelectedSignal (const juce::String& signal) { signalRow->setChoices (signal); }
     juce::String getCommittedCondition() const { return committedChoices.signals[0]; }
 
     void setRestoreText (const juce::String& text) { restoreLink.setButtonText (text); }         // "恢复默认"

@@ -94,7 +94,7 @@ std::string readShareCode (const juce::var& entry)
 }
 
 // When a research paper on a share came out. Entries of a pool that are no research papers all have the time 0.
-int64_t getPaperTime (const juce::var& poolEntry)
+int64_t getEntryTime (const juce::var& poolEntry)
 {
     static const juce::Identifier key ("research_create_timestamp");
     return readInt64 (poolEntry, key);
@@ -173,27 +173,28 @@ void PoolData::takeList (const juce::var& answer)
     changed.call();
 }
 
+// Takes over the entries that the server has sent. A share can have several; the newest come first.
 void PoolData::replaceEntries (const juce::Array<juce::var>& entries)
 {
     codes.clear();
-    newestEntries.clear();
+    newestEntryOfShare.clear();
     allEntries.clear();
     for (const auto& entry : entries)
         addEntry (entry);
-    std::ranges::stable_sort (allEntries, std::greater(), getPaperTime);
+    std::ranges::stable_sort (allEntries, std::greater(), getEntryTime);
 }
 
-// Adds what the server tells about a share.
+// Adds an entry about a share. A share can have several entries.
 void PoolData::addEntry (const juce::var& entry)
 {
     const auto code = readShareCode (entry);
     if (code.empty())
         return;
     allEntries.push_back (entry);
-    const auto [newestEntry, isNewShare] = newestEntries.try_emplace (code, entry);
+    const auto [newestEntry, isNewShare] = newestEntryOfShare.try_emplace (code, entry);
     if (isNewShare)
         codes.push_back (code);
-    else if (getPaperTime (entry) > getPaperTime (newestEntry->second))
+    else if (getEntryTime (entry) > getEntryTime (newestEntry->second))
         newestEntry->second = entry;
 }
 
@@ -238,8 +239,8 @@ void PoolData::setLatestUpdateTime (int64_t updateTime)
 // What the server says of a share of the pool; of several research papers, the newest.
 juce::var PoolData::getItem (const std::string& code) const
 {
-    const auto entry = newestEntries.find (code);
-    return entry != newestEntries.end() ? entry->second : juce::var();
+    const auto entry = newestEntryOfShare.find (code);
+    return entry != newestEntryOfShare.end() ? entry->second : juce::var();
 }
 
 // When the server picked the shares of this list. Empty: the server hasn't told this yet.

@@ -60,7 +60,7 @@ private:
     PoolRequest current;
     std::vector<std::string> codes;
     std::vector<juce::var> allEntries;                                           // the newest research paper first
-    std::unordered_map<std::string, juce::var> newestEntries;                    // by code
+    std::unordered_map<std::string, juce::var> newestEntryOfShare;               // by code
     bool hasList = false;                                                        // since the first answer
     int64_t latestUpdateTime = 0;                                                // milliseconds; when the server updated the pool
     int64_t shownUpdateTime = 0;                                                 // of the list that is here, if it is known

@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr int margin = 11, captionWidth = 100, sentenceX = 14, rightMargin = 20, gap = 20, fundsTopGap = 60;
+constexpr int margin = 11, captionWidth = 100, sentenceX = 14, rightMargin = 20, gap = 20, orderSwitchGap = 60;
 }
 
 CBasicSelectStockHead::CBasicSelectStockHead (ListKind itsKind) : kind (itsKind), font (makeYaHeiFont (17.5f)) {}
@@ -23,24 +23,24 @@ bool CBasicSelectStockHead::isTimeOnRight() const
 }
 
 // Adds or removes the switch 资金Top. It puts those shares first of which funds buy most.
-void CBasicSelectStockHead::setShowFundsTop (bool show)
+void CBasicSelectStockHead::setShowOrderSwitch (bool show)
 {
-    fundsTopSwitch = nullptr;
+    orderSwitch = nullptr;
     if (show)
     {
-        fundsTopSwitch = std::make_unique<CToggleButton> ("资金Top"_s);
-        fundsTopSwitch->setFont (font);
-        fundsTopSwitch->onClick = [this] { runCallback (onFundsTopChanged, isFundsTopOn()); };
-        addAndMakeVisible (*fundsTopSwitch);
+        orderSwitch = std::make_unique<CToggleButton> ("资金Top"_s);
+        orderSwitch->setFont (font);
+        orderSwitch->onClick = [this] { runCallback (onOrderSwitched); };
+        addAndMakeVisible (*orderSwitch);
         lookAndFeelChanged();
     }
     resized();
 }
 
-void CBasicSelectStockHead::setFundsTop (bool on)
+void CBasicSelectStockHead::setLargestPurchasesFirst (bool on)
 {
-    if (fundsTopSwitch != nullptr)
-        fundsTopSwitch->setToggleState (on, juce::dontSendNotification);
+    if (orderSwitch != nullptr)
+        orderSwitch->setToggleState (on, juce::dontSendNotification);
 }
 
 // Puts the button that opens past results at the right end.
@@ -89,10 +89,10 @@ void CBasicSelectStockHead::resized()
     }
     if (showsCountAsTitle())
         addText ("选股结果："_s + juce::String (count) + "只"_s);
-    if (fundsTopSwitch != nullptr)
+    if (orderSwitch != nullptr)
     {
-        fundsTopSwitch->setBounds (x + fundsTopGap, 0, fundsTopSwitch->getSuitWidth(), getHeight());
-        x = fundsTopSwitch->getRight();
+        orderSwitch->setBounds (x + orderSwitchGap, 0, orderSwitch->getSuitWidth(), getHeight());
+        x = orderSwitch->getRight();
     }
     for (auto& link : links)
     {
@@ -139,6 +139,6 @@ void CBasicSelectStockHead::lookAndFeelChanged()
 {
     for (auto& link : links)
         link->setColour (juce::HyperlinkButton::textColourId, getSkinColour (skin::selection::text));
-    if (fundsTopSwitch != nullptr)
-        fundsTopSwitch->setColour (juce::ToggleButton::textColourId, getSkinColour (skin::selection::text));
+    if (orderSwitch != nullptr)
+        orderSwitch->setColour (juce::ToggleButton::textColourId, getSkinColour (skin::selection::text));
 }

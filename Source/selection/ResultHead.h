@@ -16,11 +16,11 @@ public:
     void setNotice (const juce::String& text) { setAndLayOut (notice, text); }                   // why the list is not the newest; empty: it is
     const juce::String& getNotice() const { return notice; }
 
-    void setShowFundsTop (bool show);                    // "资金Top": those with the largest amounts first
-    bool isFundsTopShown() const { return fundsTopSwitch != nullptr; }
-    bool isFundsTopOn() const { return fundsTopSwitch != nullptr && fundsTopSwitch->getToggleState(); }
-    void setFundsTop (bool on);                          // reports nothing
-    std::function<void (bool on)> onFundsTopChanged;
+    void setShowOrderSwitch (bool show);                 // "资金Top": those with the largest amounts first
+    bool hasOrderSwitch() const { return orderSwitch != nullptr; }
+    bool areLargestPurchasesFirst() const { return orderSwitch != nullptr && orderSwitch->getToggleState(); }
+    void setLargestPurchasesFirst (bool on);             // reports nothing
+    std::function<void()> onOrderSwitched;               // by the user
 
     // The button at the right end, which opens past results, and links behind the count
     void setHistoryButton (const juce::String& text, std::function<void()> onClick);
@@ -48,6 +48,6 @@ private:
     juce::Font font;
     std::vector<Text> texts;                             // laid out
     std::vector<std::unique_ptr<CFormulaHyperlinkButton>> links;
-    std::unique_ptr<CToggleButton> fundsTopSwitch;
+    std::unique_ptr<CToggleButton> orderSwitch;
     std::unique_ptr<CHvButton> historyButton;
 };

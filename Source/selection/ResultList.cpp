@@ -68,6 +68,7 @@ void showLastResult()
 
 enum CellTag { shownAsText = 0, shownAsTick = 1 };       // of quote_data::stUserDefineItem; the tick is missing if the text is "0"
 
+// The table has a column for each kind of buyer: executives of the company, the main force, and traders with a seat at the exchange.
 FundsRecord::Buyer getBuyerOfColumn (const std::string& columnKey)
 {
     if (columnKey == "GaoGuanZijin")
@@ -129,10 +130,11 @@ private:
     static constexpr const char* researchPaperColumn = "YanBaoBiaoTi";
     int automaticWidth = 270;                            // of that column
 };
+using TableWithFixedShares = WithWholeTitles<CQuotationViewWithResult>;
 }
 
 // The user may take shares out of the result of his own conditions.
-struct CSelectStockResult::View : WithWholeTitles<CQuotationViewComponent>
+struct CSelectStockResult::TableWithRemovableShares : WithWholeTitles<CQuotationViewComponent>
 {
     using WithWholeTitles::WithWholeTitles;
 
@@ -149,14 +151,13 @@ struct CSelectStockResult::View : WithWholeTitles<CQuotationViewComponent>
 CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind itsKind) : BaseComponent (context), kind (itsKind), head (itsKind)
 {
     showTable();
-    head.onFundsTopChanged = [this] (bool isOn) { runCallback (onFundsTopChanged, isOn); };
     if (kind == ListKind::conditions)
     {
         head.addLink ("保存"_s, [this] { saveToGroup(); });
         head.addLink ("查看上次结果"_s, [] { showLastResult(); });
     }
     addAndMakeVisible (head);
-    addChildComponent (cover);
+    addChildComponent (coverWhileLoading);
     addChildComponent (spinner);
 }
 
@@ -177,8 +178,8 @@ void CSelectStockResult::showTable()
 std::unique_ptr<BaseComponent> CSelectStockResult::makeTable (const PanelContext& context)
 {
     if (kind != ListKind::conditions)
-        return std::make_unique<WithWholeTitles<CQuotationViewWithResult>> (context);
-    auto table = std::make_unique<View> (context);
+        return std::make_unique<TableWithFixedShares> (context);
+    auto table = std::make_unique<TableWithRemovableShares> (context);
     table->onRowsRemoved = [this] { updateCount(); };
     return table;
 }
@@ -192,7 +193,7 @@ void CSelectStockResult::refreshList()
         clearResults();
     isNextListShownFromTop = true;
     head.setNotice ({});
-    cover.setVisible (true);
+    coverWhileLoading.setVisible (true);
     spinner.startLoading();
     updateCount();
 }
@@ -200,7 +201,7 @@ void CSelectStockResult::refreshList()
 // Takes the spinner and its cover off the list.
 void CSelectStockResult::uncoverList()
 {
-    cover.setVisible (false);
+    coverWhileLoading.setVisible (false);
     spinner.stopLoading();
 }
 
@@ -271,21 +272,21 @@ void CSelectStockResult::selectionStarted (bool isPageReopened)
     isListYetToBeRestored = isPageReopened && getStateToRestore()["List"].isObject();
 }
 
-// Shows the shares that the user's conditions have found. If he has come back to the page, his list is restored.
+// Shows the shares that the user's conditions have found. If he has come back to the page, they have the order in which he left them.
 void CSelectStockResult::selectionEnded (const ComponentCommand& command)
 {
     if (command.get ("failed"))
         return showFailure();
     foundCodes = toStdStrings (command.getTexts ("codes"));
     if (isListYetToBeRestored)
-        return restoreList();
-    const bool isSortedByFunds = command.get ("FoundsTop");
-    keepServerOrder (isSortedByFunds);
+        return showInFormerOrder();
+    const bool isSortedByServer = command.get ("FoundsTop");
+    keepServerOrder (isSortedByServer);
     showStocks (foundCodes);
 }
 
 // Shows the found shares in the order in which the user left them, without those that he had removed.
-void CSelectStockResult::restoreList()
+void CSelectStockResult::showInFormerOrder()
 {
     if (foundCodes.empty())
         return showStocks ({});
@@ -298,14 +299,14 @@ void CSelectStockResult::restoreList()
     showStocks (codes);
 }
 
-// Returns what is needed to show the same list when the user comes back to the page.
+// Returns what is needed to show the same list when the user comes back to the page. A state that is still to be restored is kept.
 juce::var CSelectStockResult::getPageState() const
 {
     const auto lastVisit = getStateToRestore();
     if (isListYetToBeRestored)
         return makeObject ({ { "List", lastVisit["List"] }, { "Removed", lastVisit["Removed"] } });
-    const bool isSavedByPage = kind != ListKind::conditions;
-    if (isSavedByPage || ! showsShares())
+    const bool isForUsersConditions = kind == ListKind::conditions;    // pages with lists of other kinds save the state of these themselves
+    if (! isForUsersConditions || ! showsShares())
         return {};
     return makeObject ({ { "List", view->getListState() }, { "Removed", findRemovedCodes() } });
 }
@@ -380,7 +381,7 @@ void CSelectStockResult::resized()
     head.setBounds (area.removeFromTop (headHeight));
     tablePanel.setBounds (area);
     area.removeFromTop (titleRowHeight);                 // the spinner leaves the titles of the columns in sight
-    cover.setBounds (area);
+    coverWhileLoading.setBounds (area);
     spinner.setBounds (area);
 }
 

@@ -25,7 +25,6 @@ public:
     std::vector<CallbackHandle> subscribeTo (PoolData& pool);        // shows its shares while the handles are kept
 
     void setUpdateTime (const juce::String& time) { head.setUpdateTime (time); }
-    std::function<void (bool isOn)> onFundsTopChanged;   // of the switch 资金Top, which puts those shares first of which funds buy most
 
     CBasicSelectStockHead& getHead() { return head; }
     CQuotationViewWithResult& getShareList() const { return *view; }
@@ -41,16 +40,16 @@ protected:
     const ListKind kind;
 
 private:
-    struct View;
+    struct TableWithRemovableShares;
 
     BaseComponent* getMainInnerPanel() const override { return isSelectionRunning() ? nullptr : view; }
     void showTable();
     std::unique_ptr<BaseComponent> makeTable (const PanelContext& context);
     void selectionStarted (bool isPageReopened);
     void selectionEnded (const ComponentCommand& command);
-    void restoreList();
+    void showInFormerOrder();
     juce::Array<juce::var> findRemovedCodes() const;
-    bool isSelectionRunning() const { return cover.isVisible(); }
+    bool isSelectionRunning() const { return coverWhileLoading.isVisible(); }
     bool showsShares() const { return ! isSelectionRunning() && view->getModel().getNumRows() > 0; }
     void uncoverList();
     void showRows (const std::vector<std::string>& codes);
@@ -63,7 +62,7 @@ private:
     {
         void paint (juce::Graphics& g) override { g.fillAll (findColour (skin::window::background)); }
     };
-    Cover cover;                                         // over the rows while a selection runs
+    Cover coverWhileLoading;                             // over the rows while a selection runs
     Loading_Component spinner;
     InnerPanel tablePanel { *this };
     CQuotationViewWithResult* view = nullptr;

@@ -51,15 +51,13 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
+// Creates the sidebar. A click on its selected entry loads the sub-page again if that has failed before.
 void TeacherSelector::createSidebar()
 {
     sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = sidebarName, .pageTitle = title });
     sidebar->entryHeight = entryHeight;
-    sidebar->onItemSelected = [this] (const juce::String& subPage, const juce::String& entryId)
-    {
-        entryChosen (subPage, entryId);
-        return true;
-    };
+    constexpr bool staysSelected = true;
+    sidebar->onItemSelected = [this] (const auto& subPage, const auto& entryId) { entryChosen (subPage, entryId); return staysSelected; };
     sidebar->askWhetherPageFailed = [this] { return page.hasFailed(); };
     addAndMakeVisible (*sidebar);
 }
@@ -68,14 +66,14 @@ void TeacherSelector::createSidebar()
 void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int lastSubPage)
 {
     const auto settings = sidebarSettings.clone();
-    isSubPageChosenByUser = lastSubPage >= 0;
+    isSubPageChosenByUser = lastSubPage >= 0;            // loadSubPage() tells this to the page that opens now
     if (isSubPageChosenByUser)
         settings.getDynamicObject()->setProperty ("current", lastSubPage);
     sidebar->applyLayoutParams (settings);
     const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
     if (! isSubPageOpen)
         openFirstSubPage();
-    isSubPageChosenByUser = true;
+    isSubPageChosenByUser = true;                        // pages that open later are chosen with a click
 }
 
 // Keeps the state of the sub-page on show for when the user comes back to it, and tells the usage records that he leaves it.
@@ -131,9 +129,8 @@ void TeacherSelector::showPage (const juce::String& name, const juce::var& state
 // Passes the commands of other panels on to the sidebar, and to the panel in which the user works.
 void TeacherSelector::handleMessage (const juce::Message& message)
 {
-    BaseComponent::handleMessage (message);
-    const bool isCommand = commandValid;
-    if (! isCommand)
+    BaseComponent::handleMessage (message);              // sets commandValid to whether the message is a command
+    if (! commandValid)
         return;
     if (sidebar != nullptr)
         sidebar->handleMessage (message);

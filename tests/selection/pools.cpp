@@ -183,7 +183,7 @@ TEST_F (Pools, OnlyTheLatestChoiceCounts)
     auto& conditions = getChild<CSelectStockCondition> (*page);
     const auto choose = [&] (const juce::String& signal)
     {
-        conditions.setSelectedConditions (signal);
+        conditions.setSelectedSignal (signal);
         conditions.onConfirm();
     };
     const auto isAnswered = [&] { return ! getChild<Loading_Component> (getChild<CSelectStockResult> (*page)).isVisible(); };

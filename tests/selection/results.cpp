@@ -91,7 +91,7 @@ TEST_F (Results, ConditionsAreWhatWasConfirmed)
 {
     CSelectStockCondition panel;
     panel.createRangeRow();
-    panel.createConditionRow (false);
+    panel.createSignalRow (false);
     panel.createSTRow();
     EXPECT_EQ (panel.getPreferredHeight (1400), 18 + 2 * 36 + 36) << "one line each";
     EXPECT_GT (panel.getPreferredHeight (700), panel.getPreferredHeight (1400));
@@ -106,7 +106,7 @@ TEST_F (Results, ConditionsAreWhatWasConfirmed)
     EXPECT_EQ (panel.getChoices(), choices) << "two signals share a caption";
     EXPECT_EQ (panel.getCommittedChoices(), SelectStockChoices());
     panel.setCommittedChoices (choices);
-    panel.setSelectedConditions ({});
-    EXPECT_EQ (panel.getSelectedConditions(), "");
+    panel.setSelectedSignal ({});
+    EXPECT_EQ (panel.getSelectedSignal(), "");
     EXPECT_EQ (panel.getCommittedChoices(), choices);
 }

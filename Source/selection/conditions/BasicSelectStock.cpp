@@ -109,7 +109,7 @@ void CBasicSelectStock::onExecuteClicked()
         executeSelection();
 }
 
-// Asks the exchange for the shares that fulfil the conditions. When the user comes back to the page, their list looks as he left it.
+// Asks the exchange for the shares that fulfil the conditions. The list of results is told whether the user has come back to the page.
 void CBasicSelectStock::executeSelection (bool isPageReopened)
 {
     sendToResultList (ComponentCommand (HubCommand::selectionStarted).set ("isPageReopened", isPageReopened));

@@ -27,7 +27,7 @@ bool rangeExists (const v1::stBlock& range)
     return isWatchList || isExchangeBlock (range);
 }
 
-// Returns a range of shares that the user chose earlier. The id of a watch list is the name that it had then.
+// Returns a range of shares that the user chose earlier. A watch list that he has renamed since gets its new name.
 v1::stBlock getPresentRange (const juce::String& id, const juce::String& name)
 {
     const auto presentId = getPresentGroupName (id);
@@ -126,7 +126,7 @@ Blocks Data::readRecent() const
     return recentRanges;
 }
 
-// Saves which blocks the user chose last. The latest come first.
+// Saves which blocks the user chose last. New ones are put in front; those that were saved before keep their place.
 void Data::writeRecent()
 {
     auto blocksToSave = families[recent];

@@ -50,7 +50,7 @@ void CConditionRange::dropMissingRanges()
     showRanges();
 }
 
-// 范围选股: the user chooses the ranges in a dialog.
+// 范围选股: in a dialog, the user chooses the ranges of shares to search. A range is a block of the exchange or one of his watch lists.
 void CConditionRange::choose()
 {
     dropMissingRanges();

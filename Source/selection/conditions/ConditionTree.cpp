@@ -53,12 +53,12 @@ CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBase
 
 CConditionStock::~CConditionStock() { closeBox (parameterCallOut); }
 
-// Makes the tree from the stored conditions. The group with the user's own combinations comes last.
+// Makes the tree from the stored conditions. The group with the combinations of conditions that the user has saved comes last.
 void CConditionStock::build()
 {
     groups.clear();
-    for (const auto& combination : store.getAll())
-        groups[combination.parentName].emplace (combination.name, combination);
+    for (const auto& condition : store.getAll())
+        groups[condition.parentName].emplace (condition.name, condition);
 
     auto root = makeTreeItemNode (rootText, opened, rootLevel);
     juce::ValueTree groupOfUser;
@@ -139,7 +139,7 @@ bool CConditionStock::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Finds the entry that an item stands for, as it was when the tree was made: another window may have removed it since. Null: the item is a group.
+// Returns the condition, or the combination of conditions, that an item of the tree stands for. Null: there is none, as for a group.
 const select_stock_combine_condition* CConditionStock::findEntry (const CTreeListItem& item) const
 {
     if (item.getLevel() != entryLevel)

@@ -8,7 +8,7 @@ namespace
 // Names of conditions are also those of files, which can't contain a slash. There, "@@@" stands for the slash.
 juce::String restoreSlashes (const juce::String& name) { return name.replace ("@@@", "/"); }
 
-// Names begin with two digits that only order them: "03净利润" is shown as "净利润".
+// Names begin with two digits that only order them, and have "@@@" in place of a slash: "03净利@@@营收" is shown as "净利/营收".
 juce::String withoutOrderDigits (const juce::String& name)
 {
     constexpr int orderDigits = 2;

@@ -33,7 +33,7 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         if (allowedText.isNotEmpty())
             return allowedText;
         if (areDigitsRefused || isFirstPoint (typedText, editor))
-            refuseNextDigits (editor);
+            refuseNextDigits (editor);                   // 1.5 must not become 15 because its point is refused
         return editor.getHighlightedText();
     }
 

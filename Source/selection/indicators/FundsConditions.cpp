@@ -17,8 +17,8 @@ constexpr struct { ConstantText first, second; } conditionNames[]            // 
 };
 }
 
-// The user switches on 综合优选, with which the server chooses the shares, or he ticks conditions himself.
-CAppendCondition::CAppendCondition() : explanation ("打开开关特色指标与其他条件不可使用，为您智能筛选优质股票。"_s)
+// Creates the switch 综合优选, with which the server chooses the shares, and toggles for two conditions, which get their names in show().
+CAppendCondition::CAppendCondition() : questionMark ("打开开关特色指标与其他条件不可使用，为您智能筛选优质股票。"_s)
 {
     serverChoice.setClickingTogglesState (true);
     addAndMakeVisible (serverChoice);
@@ -32,19 +32,16 @@ CAppendCondition::CAppendCondition() : explanation ("打开开关特色指标与
     }
     serverChoiceCaption.setText (serverChoiceName, juce::dontSendNotification);
     otherConditionsCaption.setText ("其它条件："_s, juce::dontSendNotification);
-    explanation.setMouseCursor (juce::MouseCursor::PointingHandCursor);
-    addAndMakeVisible (explanation);
+    questionMark.setMouseCursor (juce::MouseCursor::PointingHandCursor);
+    addAndMakeVisible (questionMark);                    // shows its text while the mouse is over it
     for (auto* toggle : { &first, &second })
     {
         toggle->setFont (font);
         addAndMakeVisible (toggle);
     }
-    const auto reportChange = [this]
-    {
-        runCallback (onChange, State { first.getToggleState(), second.getToggleState(), serverChoice.getToggleState() });
-    };
+    const auto report = [this] { runCallback (onChange, State { first.getToggleState(), second.getToggleState(), serverChoice.getToggleState() }); };
     for (auto* button : std::initializer_list<juce::Button*> { &serverChoice, &first, &second })
-        button->onClick = reportChange;
+        button->onClick = report;
     lookAndFeelChanged();
 }
 
@@ -88,7 +85,7 @@ void CAppendCondition::resized()
     const auto picture = findPicture (switchPicture);
     serverChoice.setBounds (takeFromLeft (picture.getWidth(), 10).withSizeKeepingCentre (picture.getWidth(), picture.getHeight()));
     serverChoiceCaption.setBounds (takeFromLeft (getCaptionWidth (serverChoiceCaption), 10));
-    explanation.setBounds (takeFromLeft (18, 25).withSizeKeepingCentre (18, 18));
+    questionMark.setBounds (takeFromLeft (18, 25).withSizeKeepingCentre (18, 18));
     otherConditionsCaption.setBounds (takeFromLeft (getCaptionWidth (otherConditionsCaption), 8));
     first.setBounds (takeFromLeft (first.getSuitWidth(), 20));
     second.setBounds (takeFromLeft (second.getSuitWidth(), 0));

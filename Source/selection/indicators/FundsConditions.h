@@ -27,6 +27,6 @@ public:
 private:
     CImageButton serverChoice;
     juce::Label serverChoiceCaption, otherConditionsCaption;
-    QuestionComponent explanation;
+    QuestionComponent questionMark;
     CToggleButton first { {} }, second { {} };
 };

@@ -11,7 +11,7 @@ namespace
 constexpr int sidebarWidth = 26, conditionsHeight = 50, lineWidth = 1, largestUpperHeight = 424, leastUpperHeight = 200;
 const auto pageTitle = "资金揭秘"_s, lowerTitle = "抢筹股票池"_s;
 const juce::Identifier kindKey ("curFundsType"), serverChoosesKey ("complex"), signalKey ("choiceFormula"),
-                       fundsTopKey ("FundsTop"), lowerListUsedLastKey ("Chosen");
+                       largestPurchasesFirstKey ("FundsTop"), lowerListUsedLastKey ("Chosen");
 
 // The server's names for the kinds of funds, and its keys for the sums that they spend on a share. Numbered as in sharePools::StrategyPool.
 struct FundsKind { int number; const char *name, *sumKey; FundsRecord::Buyer buyer; };
@@ -50,9 +50,9 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
     constexpr bool allowsOneSignalOnly = true;
-    signalButtons.createConditionRow (allowsOneSignalOnly);
+    signalButtons.createSignalRow (allowsOneSignalOnly);
     signalButtons.setRestoreText ("清空已选"_s);
-    signalButtons.onConfirm = [this] { userChoice.signal = signalButtons.getSelectedConditions(); requestBothLists(); };
+    signalButtons.onConfirm = [this] { userChoice.signal = signalButtons.getSelectedSignal(); requestBothLists(); };
     signalButtons.onRestoreDefault = [this] { clearSignal(); };
     addAndMakeVisible (signalButtons);
     addAndMakeVisible (sidebar);
@@ -62,7 +62,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     subscribeToPools();
 }
 
-// Creates the list of shares that the chosen investors buy, and below it the list of shares that several kinds of investors buy.
+// Creates the list of shares that the chosen investors buy, and below it that of contested shares, which several kinds of investors buy.
 void CFundsRevealed::createLists()
 {
     upperList = showListIn (upperPanel, { .componentName = getComponentName() + "Funds", .pageTitle = pageTitle }, ListKind::fundsRevealed);
@@ -72,7 +72,7 @@ void CFundsRevealed::createLists()
         showSelectionInOtherPanels (*this, list->getShareList(), [this, list] { shareSelected (*list); });
 
     lowerList->getHead().setCaption (lowerTitle);
-    lowerList->onFundsTopChanged = [this] (bool /*isLargestFirst*/) { updateButtons(); requestLowerList(); };
+    lowerList->getHead().onOrderSwitched = [this] { updateButtons(); requestLowerList(); };
     offerPastResults();
 }
 
@@ -129,19 +129,19 @@ CFundsRevealed::~CFundsRevealed()
 void CFundsRevealed::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    for (const auto& titleOfList : { pageTitle, lowerTitle })
-        UsageRecords::getInstance()->enterPage (titleOfList);
-    lowerList->getHead().setShowFundsTop (readBool (settings, "ShowFundsTop"));
+    for (const auto& title : { pageTitle, lowerTitle })  // the usage records count the lower list as a page of its own
+        UsageRecords::getInstance()->enterPage (title);
+    lowerList->getHead().setShowOrderSwitch (readBool (settings, "ShowFundsTop"));
 
     const auto lastVisit = getStateToRestore();
     restoreChoice (lastVisit);
     fillSidebar (settings["siderBar"]);
     requestBothLists();
-    restoreOrderOfLists (lastVisit);
+    restoreSortOrders (lastVisit);
 }
 
 // Gives both lists the order that they had when the user left the page.
-void CFundsRevealed::restoreOrderOfLists (const juce::var& lastVisit)
+void CFundsRevealed::restoreSortOrders (const juce::var& lastVisit)
 {
     const auto listStates = readElements (lastVisit, "Lists");
     upperList->getShareList().restoreListState (listStates[0]);
@@ -155,7 +155,7 @@ void CFundsRevealed::restoreChoice (const juce::var& lastVisit)
     userChoice.signal = readText (lastVisit, signalKey);
     for (const auto& conditionsOfKind : readElements (lastVisit, "conditions"))
         restoreConditions (conditionsOfKind);
-    lowerList->getHead().setFundsTop (readBool (lastVisit, fundsTopKey));
+    lowerList->getHead().setLargestPurchasesFirst (readBool (lastVisit, largestPurchasesFirstKey));
     lastUsedList = readInt (lastVisit, lowerListUsedLastKey) == 1 ? lowerList : upperList;
 }
 
@@ -181,7 +181,7 @@ juce::var CFundsRevealed::getPageState() const
     juce::NamedValueSet state;
     state.set ("conditions", conditionsOfKinds);
     state.set ("Lists", juce::Array<juce::var> { upperList->getShareList().getListState(), lowerList->getShareList().getListState() });
-    state.set (fundsTopKey, lowerList->getHead().isFundsTopOn());
+    state.set (largestPurchasesFirstKey, lowerList->getHead().areLargestPurchasesFirst());
     state.set (kindKey, userChoice.kind);
     state.set (lowerListUsedLastKey, lastUsedList == lowerList ? 1 : 0);
     if (userChoice.signal.isNotEmpty())
@@ -208,21 +208,21 @@ void CFundsRevealed::reloadData()
     lowerPool.reload();
 }
 
-// Shows what another kind of investors buys. Returns false if there is no kind with this name.
+// The user has chosen another kind of investors: the upper list shows what they buy. Returns false if there is no kind with this name.
 bool CFundsRevealed::chooseKind (const juce::String& name)
 {
     const auto* chosenKind = findRow (fundsKinds, &FundsKind::name, name);
     if (chosenKind == nullptr)
         return false;
     userChoice.kind = chosenKind->number;
-    letUserChooseConditions();
-    activateUpperList();
+    switchOffServerChoice();
+    moveKeyboardToUpperList();
     requestBothLists();
     return true;
 }
 
 // Lets the user choose the conditions himself again, where he had left this to the server.
-void CFundsRevealed::letUserChooseConditions()
+void CFundsRevealed::switchOffServerChoice()
 {
     for (auto& conditionsOfKind : userChoice.conditions)
         if (conditionsOfKind.serverChoosesShares)
@@ -236,7 +236,7 @@ void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
         letServerChoose();
     else
         userChoice.conditions[userChoice.kind] = state;
-    activateUpperList();
+    moveKeyboardToUpperList();
     requestBothLists();
 }
 
@@ -250,7 +250,7 @@ void CFundsRevealed::letServerChoose()
 // Clears the chosen signal, if the user confirms this.
 void CFundsRevealed::clearSignal()
 {
-    if (signalButtons.getSelectedConditions().isEmpty())
+    if (signalButtons.getSelectedSignal().isEmpty())
         return;
     const SafePointer self (this);
     if (! confirmClearing() || self == nullptr)
@@ -260,14 +260,14 @@ void CFundsRevealed::clearSignal()
 }
 
 // Lets the user's next keys go to the upper list.
-void CFundsRevealed::activateUpperList()
+void CFundsRevealed::moveKeyboardToUpperList()
 {
     lastUsedList = upperList;
     if (hasKeyboardFocus (true))
         upperList->getShareList().grabKeyboardFocus();
 }
 
-// Asks the server for the shares that meet the user's choice. They come in one pool for each kind of funds, and the upper list shows one kind.
+// Asks the server what each kind of investors buys, and what several kinds buy. The upper list shows only the kind that the user has chosen.
 void CFundsRevealed::requestBothLists()
 {
     updateButtons();
@@ -279,11 +279,11 @@ void CFundsRevealed::requestBothLists()
     requestLowerList();
 }
 
-// Asks for the shares that several kinds of investors buy. The largest purchases come first, unless the user has switched this off.
+// Asks for the shares that several kinds of investors buy. A switch lets the user choose the order of the server, with the largest purchases first.
 void CFundsRevealed::requestLowerList()
 {
     const auto& head = lowerList->getHead();
-    const bool isSwitchedOff = head.isFundsTopShown() && ! head.isFundsTopOn();
+    const bool isSwitchedOff = head.hasOrderSwitch() && ! head.areLargestPurchasesFirst();
     lowerList->keepServerOrder (! isSwitchedOff);
     lowerList->refreshList();                            // The list waits for new shares.
     lowerPool.request (buildRequest());
@@ -293,15 +293,15 @@ void CFundsRevealed::requestLowerList()
 void CFundsRevealed::updateButtons()
 {
     const auto& chosenConditions = userChoice.conditions[userChoice.kind];
-    signalButtons.setSelectedConditions (userChoice.signal);
+    signalButtons.setSelectedSignal (userChoice.signal);
     signalButtons.setChoicesEnabled (! chosenConditions.serverChoosesShares);
     conditionButtons.show (userChoice.kind, chosenConditions);
 }
 
-// Puts all that the user has chosen into a request to the server, which has a number for each condition.
+// Makes the request to the server. Each kind of investors has two conditions, with the numbers 0 and 1. The number 2 lets the server choose.
 PoolRequest CFundsRevealed::buildRequest() const
 {
-    PoolRequest request { .signal = userChoice.signal, .largestSumFirst = lowerList->getHead().isFundsTopOn() };
+    PoolRequest request { .signal = userChoice.signal, .largestSumFirst = lowerList->getHead().areLargestPurchasesFirst() };
     for (int kind = 0; kind < kinds; ++kind)
     {
         const auto& conditions = userChoice.conditions[kind];

@@ -41,14 +41,14 @@ private:
     void restoreConditions (const juce::var& state);
     void fillSidebar (const juce::var& settings);
     bool chooseKind (const juce::String& name);
-    void letUserChooseConditions();
+    void switchOffServerChoice();
     void letServerChoose();
     void changeConditions (const CAppendCondition::State& state);
     void clearSignal();
     void updateButtons();
-    void activateUpperList();
+    void moveKeyboardToUpperList();
     void requestBothLists();
-    void restoreOrderOfLists (const juce::var& lastVisit);
+    void restoreSortOrders (const juce::var& lastVisit);
     void requestLowerList();
     PoolRequest buildRequest() const;
     void showPurchases (CExtendSelectStockResult& list, const PoolData& pool, const juce::Identifier& sumKey);

@@ -18,12 +18,12 @@
 
 namespace
 {
-constexpr int listWidth = 140, explanationHeight = 130, historyWidth = 180, lineWidth = 1, activityPicture = 80;
+constexpr int listWidth = 140, explanationHeight = 130, historyWidth = 180, lineWidth = 1, promotionPicture = 80;
 const auto pageTitle = "特色指标选股"_s;
 const juce::String wholeMarket (AllSharesBlock);
 
 IndicatorItem readSingleIndicator (const juce::var& page) { return { page.getProperty ("formulaId", "0"), readText (page, "signalFormula") }; }
-bool hasActivityButton (const juce::var& settings) { return readBool (settings, "shareButton"); }
+bool hasPromotionButton (const juce::var& settings) { return readBool (settings, "shareButton"); }
 bool isTrialUser() { return CUserMgr::getInstance()->getUserLevel() == account_levels::trial; }
 
 // The indicators, grouped by the state of the market in which they help. Each has the code of the right that the user needs for it.
@@ -53,8 +53,8 @@ const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     : BaseComponent (context), eventId (context.eventId), indicatorGroups (getAllIndicators()), historyButton ("历史表现"_s)
 {
-    indicators.onSelect = [this] (const juce::String& indicator) { callLater (*this, [this, indicator] { chooseIndicator (indicator); }); };
-    addChildComponent (indicators);
+    indicatorList.onSelect = [this] (const juce::String& indicator) { callLater (*this, [this, indicator] { chooseIndicator (indicator); }); };
+    addChildComponent (indicatorList);
 
     const juce::var noSettings;
     const auto makeWebPage = [] (const PanelContext& contextOfPage) { return std::make_unique<Web_Component> (contextOfPage); };
@@ -84,11 +84,11 @@ void CFormulaSelectStock::createButtons()
     historyButton.onClick = [this] { showPastResults ({ .indicator = shownIndicator }, "历史表现"_s, historyTip); };
     addAndMakeVisible (historyButton);
 
-    activityButton.onClick = [this]
+    promotionButton.onClick = [this]
     {
         WebDialog::getInstance()->open (Activities::getInstance()->getEventLink (eventId), { .width = 402, .height = 602 });
     };
-    addChildComponent (activityButton);
+    addChildComponent (promotionButton);
 }
 
 CFormulaSelectStock::~CFormulaSelectStock() { recordEndOfVisit(); }
@@ -103,30 +103,30 @@ void CFormulaSelectStock::recordEndOfVisit()
     records->endAllVisits();
 }
 
-// Opens the page as the user left it. It offers all indicators, unless the settings name a single one.
+// The page offers all indicators, unless the settings name a single one.
 void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     const auto singleIndicator = readSingleIndicator (settings);
     if (singleIndicator.name.isEmpty())
-        indicators.setVisible (true);
+        indicatorList.setVisible (true);
     else
         indicatorGroups = { IndicatorGroup { .items = { singleIndicator } } };
 
-    stateOfLastVisit = getStateToRestore();
+    stateOfLastVisit = getStateToRestore();              // offerIndicators() shows the indicator that the user saw last
     subscriptions.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { offerIndicators(); }));
     offerIndicators();
-    if (hasActivityButton (settings))
-        offerActivityToTrialUsers();
+    if (hasPromotionButton (settings))
+        offerPromotionToTrialUsers();
 }
 
-// Shows trial users a button for a current activity.
-void CFormulaSelectStock::offerActivityToTrialUsers()
+// Shows trial users a button for a current promotion.
+void CFormulaSelectStock::offerPromotionToTrialUsers()
 {
     if (eventId.isEmpty() || ! isTrialUser())
         return;
-    subscriptions.push_back (Activities::getInstance()->subscribeToChanges ([this] (const juce::String&, int) { showOrHideActivity(); }));
-    showOrHideActivity();
+    subscriptions.push_back (Activities::getInstance()->subscribeToChanges ([this] (const juce::String&, int) { showOrHidePromotion(); }));
+    showOrHidePromotion();
 }
 
 void CFormulaSelectStock::reloadData()
@@ -136,7 +136,7 @@ void CFormulaSelectStock::reloadData()
         sharesFromServer.reload();
 }
 
-// Keeps the indicator, the conditions and the list for the user's next visit. If he saw no indicator, those of his last visit are kept.
+// Keeps the indicator, the conditions and the list for the user's next visit. The stored "isFundsTop" is always true.
 juce::var CFormulaSelectStock::getPageState() const
 {
     if (shownIndicator.isEmpty())
@@ -149,10 +149,10 @@ juce::var CFormulaSelectStock::getPageState() const
 // Lists the indicators, and shows one that the user may use.
 void CFormulaSelectStock::offerIndicators()
 {
-    indicators.setTable (findListedIndicators());
+    indicatorList.setTable (findListedIndicators());
     if (! isUsable (shownIndicator))
         showUsableIndicator();
-    indicators.mark (shownIndicator);
+    indicatorList.mark (shownIndicator);
 }
 
 // The indicators that the user may see.
@@ -198,7 +198,7 @@ void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
 {
     if (isUsable (indicator))
         showIndicator (indicator);
-    indicators.mark (shownIndicator);
+    indicatorList.mark (shownIndicator);
 }
 
 // Explains an indicator, and lists the shares that show its signal.
@@ -249,30 +249,31 @@ void CFormulaSelectStock::requestShares()
                                 .daysWithoutSignal = getDaysBeforeNewSignal (shownIndicator) });
 }
 
-// Shows a picture while an activity for trial users runs. A click on the picture opens the activity.
-void CFormulaSelectStock::showOrHideActivity()
+// Shows a picture while a promotion for trial users runs. A click on the picture opens the promotion.
+void CFormulaSelectStock::showOrHidePromotion()
 {
     enum { running = 2, ended = 3 };
     const int state = Activities::getInstance()->getEventState (eventId);
     if (state == running)
     {
-        constexpr bool takesSizeOfPicture = true;
+        constexpr bool takesSizeOfPicture = true, scalesPicture = true, keepsProportions = false;
         constexpr float opaque = 1.0f;
-        const auto picture = findPicture (activityPicture);
-        const auto shade = juce::Colours::black.withAlpha (0.1f);
-        activityButton.setImages (takesSizeOfPicture, true, false, picture, opaque, {}, picture, opaque, shade, picture, opaque, shade);
-        activityButton.setVisible (true);
+        const auto picture = findPicture (promotionPicture);
+        const juce::Colour noShade, shade = juce::Colours::black.withAlpha (0.1f);
+        promotionButton.setImages (takesSizeOfPicture, scalesPicture, keepsProportions,
+                                   picture, opaque, noShade, picture, opaque, shade, picture, opaque, shade);
+        promotionButton.setVisible (true);
         resized();
     }
     else if (state == ended)
-        activityButton.setVisible (false);
+        promotionButton.setVisible (false);
 }
 
 void CFormulaSelectStock::resized()
 {
     auto area = getLocalBounds();
-    if (indicators.isVisible())
-        indicators.setBounds (area.removeFromLeft (listWidth));
+    if (indicatorList.isVisible())
+        indicatorList.setBounds (area.removeFromLeft (listWidth));
     explanation.setBounds (area.removeFromTop (explanationHeight));
     area.removeFromTop (lineWidth);
 
@@ -283,7 +284,7 @@ void CFormulaSelectStock::resized()
     listPanel.setBounds (area);
 
     const auto cornerOfList = area.reduced (10).getBottomRight();
-    activityButton.setTopLeftPosition (cornerOfList - juce::Point (activityButton.getWidth(), activityButton.getHeight()));
+    promotionButton.setTopLeftPosition (cornerOfList - juce::Point (promotionButton.getWidth(), promotionButton.getHeight()));
 }
 
 void CFormulaSelectStock::paint (juce::Graphics& g)

@@ -25,7 +25,7 @@ private:
     void createConditions();
     void createButtons();
     void offerIndicators();
-    void offerActivityToTrialUsers();
+    void offerPromotionToTrialUsers();
     std::vector<IndicatorGroup> findListedIndicators() const;
     bool isUsable (const juce::String& indicator) const;
     void chooseIndicator (const juce::String& indicator);
@@ -35,20 +35,20 @@ private:
     void listShares (const juce::var& lastVisit);
     void showNoIndicator();
     void requestShares();
-    void showOrHideActivity();
+    void showOrHidePromotion();
     void recordEndOfVisit();
 
-    const juce::String eventId;                          // of an activity for trial users, to which the page may lead
+    const juce::String eventId;                          // of a promotion for trial users, to which the page may lead
     std::vector<IndicatorGroup> indicatorGroups;         // all there are, whatever the rights
     juce::String shownIndicator;                         // the indicator on show; empty: none may be used
     juce::var stateOfLastVisit;                          // the page as it was left, until its indicator may be used
 
-    CFormulaList indicators;
+    CFormulaList indicatorList;
     InnerPanel explanation { *this }, listPanel { *this };
     CSelectStockCondition conditions;
     CHvButton historyButton;
     CSelectStockResult* results = nullptr;
-    juce::ImageButton activityButton;
+    juce::ImageButton promotionButton;
     PoolData sharesFromServer { Pool::featureIndicator };
     std::vector<CallbackHandle> subscriptions;
 };

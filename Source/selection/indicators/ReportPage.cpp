@@ -53,14 +53,14 @@ void ReportComponent::showTabs (int tabOfLastVisit)
     if (isUsable (shownTab))
         tabBar->selectTabByName (shownTab);
     else
-        openAnotherTab (tabOfLastVisit);
+        chooseTab (tabOfLastVisit);
 }
 
 // Opens the tab of the user's last visit if he may still use it, or else the tab that the bar has selected.
-void ReportComponent::openAnotherTab (int tabOfLastVisit)
+void ReportComponent::chooseTab (int tabOfLastVisit)
 {
     const auto tabs = findVisibleTabs();
-    const bool isStillThere = juce::isPositiveAndBelow (tabOfLastVisit, tabBar->getNumTabs());
+    const bool isStillThere = juce::isPositiveAndBelow (tabOfLastVisit, static_cast<int> (tabs.size()));
     if (isStillThere && isUsable (tabs[static_cast<size_t> (tabOfLastVisit)].id))
         tabBar->selectTabByName (tabs[static_cast<size_t> (tabOfLastVisit)].id);
     showTab (tabBar->getCurrentTabName(), tabBar->getCurrentIndex());

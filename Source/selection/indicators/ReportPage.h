@@ -24,7 +24,7 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return webPage.get(); }
     void showTab (const juce::String& id, int index);
-    void openAnotherTab (int tabOfLastVisit);
+    void chooseTab (int tabOfLastVisit);
     std::vector<TabItem> findVisibleTabs() const;
     bool isUsable (const juce::String& id) const;
     void showTabs (int tabOfLastVisit = -1);             // -1: the page isn't opening

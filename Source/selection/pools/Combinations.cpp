@@ -89,7 +89,7 @@ bool Selector_Group::hasConditions (const SelectStockChoices& others) const
            && conditions.includeST == others.includeST;
 }
 
-// The combinations that all pages share, as there is only one subscription for a user. They are loaded for the first page, and dropped with the last.
+// Returns the combinations of search conditions, which all pages share. They are loaded for the first page, and dropped with the last.
 std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
 {
     static std::weak_ptr<SelectStockGroupMgr> combinationsInUse;
@@ -102,7 +102,7 @@ std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
     return combinations;
 }
 
-// The combinations of the user who is signed in. They are loaded anew when another user signs in.
+// Loads the combinations of search conditions of each user who signs in. There are also built-in ones, and the user's rights decide which he sees.
 SelectStockGroupMgr::SelectStockGroupMgr()
 {
     userCallback = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { loadCombinationsOfUser(); });
@@ -208,7 +208,7 @@ void SelectStockGroupMgr::removeFromList (const juce::String& key)
     std::erase_if (ownCombinations, [&] (const Combination& combination) { return combination.key == key; });
 }
 
-// Makes the same change here that the user has made on another machine.
+// The user has changed his combinations of search conditions on another machine: makes the same change here.
 void SelectStockGroupMgr::takeServerChange (const std::string& json)
 {
     const juce::String folderOfCombinations ("YiJianSanDiao");
@@ -219,7 +219,7 @@ void SelectStockGroupMgr::takeServerChange (const std::string& json)
     const auto key = change.path.fromLastOccurrenceOf (folderOfCombinations, false, false).trimCharactersAtStart ("/");
     const bool isAboutAllCombinations = key.isEmpty();
     if (change.kind == NodePush::deleted)
-        removeFromList (key);
+        removeFromList (key);                            // an empty key removes nothing
     else if (isAboutAllCombinations)
         for (const auto& combination : readCombinations (change.value))
             addOrReplace (combination);

@@ -56,7 +56,8 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
     sidebar.entryHeight = entryHeight;
-    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return isOnlyMarkingEntry || chooseEntry (id); };
+    // False: the user has no right to the entry, and the former one stays selected.
+    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return isSelectingWithoutShowing || chooseEntry (id); };
     sidebar.onItemMouse = [this] (auto& click) { if (click.mods.isPopupMenu()) showMenuLater (click.eventComponent->getComponentID()); };
     addAndMakeVisible (sidebar);
     createConditions();
@@ -82,18 +83,19 @@ void CYIJianSanDiao::createShareList()
     subscriptions = results->subscribeTo (sharesFromServer);
 }
 
-// Creates the conditions that the user can combine. When he has confirmed new ones, a button appears that saves them.
+// Creates the panel in which the user combines conditions. A button saves them, unless there is a combination with the same conditions.
 void CYIJianSanDiao::createConditions()
 {
     constexpr bool allowsOneSignalOnly = false;
-    conditions.createRangeRow();
-    conditions.createConditionRow (allowsOneSignalOnly);
-    conditions.createSTRow();
-    conditions.createSaveButton();
-    conditions.onConfirm = [this] { requestShares(); conditions.setSaveButtonVisible (! hasCombinationWith (conditionsOfListedShares)); };
-    conditions.onRestoreDefault = [this] { showSelectedCombination(); };
-    conditions.onSaveCombination = [this] { saveCombination (conditions.getChoices()); };
-    addAndMakeVisible (conditions);
+    conditionPanel.createRangeRow();
+    conditionPanel.createSignalRow (allowsOneSignalOnly);
+    conditionPanel.createSTRow();                        // ST: shares in special treatment
+    conditionPanel.createSaveButton();
+    // requestShares() stores the confirmed conditions in conditionsOfListedShares.
+    conditionPanel.onConfirm = [this] { requestShares(); conditionPanel.setSaveButtonVisible (! hasCombinationWith (conditionsOfListedShares)); };
+    conditionPanel.onRestoreDefault = [this] { showSelectedCombination(); };
+    conditionPanel.onSaveCombination = [this] { saveCombination (conditionPanel.getChoices()); };
+    addAndMakeVisible (conditionPanel);
 }
 
 // The usage records learn that the user has left the page, and which share he looked at last.
@@ -121,12 +123,13 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
     showEntries();
 }
 
+// Shows the conditions and the shares of the last visit. Their entry is selected later, as the sidebar has no entries yet.
 void CYIJianSanDiao::restoreState (const juce::var& state)
 {
-    awaitedEntry = readText (state, "curId");
-    conditions.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
-                                      .includeST = readBool (state, "hasST") });
-    conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
+    entryToSelectLater = readText (state, "curId");
+    conditionPanel.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
+                                          .includeST = readBool (state, "hasST") });
+    conditionPanel.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
     results->getShareList().restoreListState (state["List"]);
     requestShares();
 }
@@ -134,12 +137,12 @@ void CYIJianSanDiao::restoreState (const juce::var& state)
 // Keeps the user's choices for his next visit to the page.
 juce::var CYIJianSanDiao::getPageState() const
 {
-    const auto chosenEntry = getSelectedOrAwaitedEntry();
+    const auto chosenEntry = getShownEntry();
     if (chosenEntry.isEmpty())
         return {};
-    const auto& confirmed = conditions.getCommittedChoices();
+    const auto& confirmed = conditionPanel.getCommittedChoices();
     return makeObject ({ { "curId", chosenEntry }, { "range", writeNames (confirmed.ranges) }, { "formula", writeNames (confirmed.signals) },
-                         { "hasST", confirmed.includeST }, { "isSaveBtnVisible", conditions.isSaveButtonVisible() },
+                         { "hasST", confirmed.includeST }, { "isSaveBtnVisible", conditionPanel.isSaveButtonVisible() },
                          { "List", results->getShareList().getListState() } });
 }
 
@@ -150,31 +153,31 @@ void CYIJianSanDiao::reloadData()
     sharesFromServer.reload();
 }
 
-// Fills the sidebar with the combinations that the user can choose.
+// Fills the sidebar with the combinations that the user can choose. If the page shows none yet, the first is selected.
 void CYIJianSanDiao::showEntries()
 {
     juce::Array<juce::var> entries;
     for (const auto& combination : combinations->getGroups())
         entries.add (makeObject ({ { "id", combination.getEntryId() }, { "title", combination.name } }));
     sidebar.setEntries (entries);
-    selectAwaitedEntry();
-    if (getSelectedOrAwaitedEntry().isEmpty())
+    selectEntryOfLastVisit();
+    if (getShownEntry().isEmpty())
         selectFirstUsableEntry();
     showOrHideControls();
 }
 
 // Selects the entry that was selected on the user's last visit, and forgets it then. It is also forgotten if it can't come any more.
-void CYIJianSanDiao::selectAwaitedEntry()
+void CYIJianSanDiao::selectEntryOfLastVisit()
 {
-    const bool canBeSelected = sidebar.findItem (awaitedEntry) >= 0 && isUsable (awaitedEntry);
+    const bool canBeSelected = sidebar.findItem (entryToSelectLater) >= 0 && isUsable (entryToSelectLater);
     if (canBeSelected)
-        markEntry (awaitedEntry);
-    if (canBeSelected || ! mayComeLater (awaitedEntry))
-        awaitedEntry.clear();
+        selectWithoutShowing (entryToSelectLater);
+    if (canBeSelected || ! mayComeLater (entryToSelectLater))
+        entryToSelectLater.clear();
 }
 
 // The entry that is selected in the sidebar, or the one that will be selected when the server has sent it. Empty: there is neither.
-juce::String CYIJianSanDiao::getSelectedOrAwaitedEntry() const { return awaitedEntry.isNotEmpty() ? awaitedEntry : sidebar.getSelectedId(); }
+juce::String CYIJianSanDiao::getShownEntry() const { return entryToSelectLater.isNotEmpty() ? entryToSelectLater : sidebar.getSelectedId(); }
 
 // Whether the server may yet add this entry to the sidebar.
 bool CYIJianSanDiao::mayComeLater (const juce::String& id) const
@@ -194,30 +197,30 @@ bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_M
 void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (sidebar.findItem (id)); }
 
 // Selects an entry in the sidebar, but leaves the conditions and the listed shares as they are.
-void CYIJianSanDiao::markEntry (const juce::String& id)
+void CYIJianSanDiao::selectWithoutShowing (const juce::String& id)
 {
-    isOnlyMarkingEntry = true;
+    isSelectingWithoutShowing = true;
     selectEntry (id);
-    isOnlyMarkingEntry = false;
+    isSelectingWithoutShowing = false;
 }
 
-// Shows the combination that the user has just selected in the sidebar. False: he has no right to it.
+// Shows the combination that the user has just selected in the sidebar. False: it no longer exists, or he has no right to it.
 bool CYIJianSanDiao::chooseEntry (const juce::String& selectedId)
 {
     if (! combinations->find (selectedId) || ! isUsable (selectedId))
         return false;
-    awaitedEntry.clear();
+    entryToSelectLater.clear();
     showSelectedCombination();
     showOrHideControls();
     return true;
 }
 
-// Shows the conditions once there is a combination to show, and the button for past results if it is a built-in one.
+// Shows the conditions as soon as the page has a combination, even before the sidebar lists it. Only built-in combinations have past results.
 void CYIJianSanDiao::showOrHideControls()
 {
     const auto selectedEntry = sidebar.getSelectedId();
     const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
-    conditions.setContentVisible (getSelectedOrAwaitedEntry().isNotEmpty());
+    conditionPanel.setContentVisible (getShownEntry().isNotEmpty());
     results->getHead().setHistoryButtonVisible (isBuiltIn);
 }
 
@@ -227,15 +230,15 @@ void CYIJianSanDiao::showSelectedCombination()
     const auto combination = combinations->find (sidebar.getSelectedId());
     if (! combination)
         return;
-    conditions.setCommittedChoices (combination->conditions);
-    conditions.setSaveButtonVisible (false);
+    conditionPanel.setCommittedChoices (combination->conditions);
+    conditionPanel.setSaveButtonVisible (false);
     requestShares();
 }
 
 // Asks for the shares that meet the chosen conditions.
 void CYIJianSanDiao::requestShares()
 {
-    const auto wanted = conditions.completeChoices();
+    const auto wanted = conditionPanel.completeChoices();
     conditionsOfListedShares = wanted;
     results->refreshList();                              // The list waits for new shares.
     sharesFromServer.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
@@ -290,8 +293,9 @@ void CYIJianSanDiao::sendToServer (const juce::String& name, const SelectStockCh
     const auto onSaved = [page, wanted] (const juce::String& entry) { if (page != nullptr) page->showSavedCombination (wanted, entry); };
     const auto onRefused = [page, wanted, name] (const juce::String& reason)
     {
+        const auto tryAgain = [page, wanted, name] { page->saveCombination (wanted, name); };    // only called while the page exists
         if (page != nullptr)
-            page->showRefusal (reason, [page, wanted, name] { page->saveCombination (wanted, name); });
+            page->showRefusal (reason, tryAgain);
         else
             showNoticeOfRefusal (name, reason);
     };
@@ -310,17 +314,17 @@ void CYIJianSanDiao::showRefusal (const juce::String& reason, const std::functio
 // Tells the user that his combination is saved, and selects it, unless he has chosen other conditions meanwhile.
 void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, const juce::String& entry)
 {
-    if (conditions.getChoices() == saved)
+    if (conditionPanel.getChoices() == saved)
         selectNewCombination (entry, saved);
     showBubbleOver (*this, "已添加组合"_s, BubbleIcon::success);
 }
 
-// Selects a new combination, and lists its shares, unless they are listed already.
+// Selects a new combination of search conditions, and lists its shares, unless they are listed already.
 void CYIJianSanDiao::selectNewCombination (const juce::String& entry, const SelectStockChoices& itsConditions)
 {
-    markEntry (entry);
-    awaitedEntry.clear();
-    conditions.setSaveButtonVisible (false);
+    selectWithoutShowing (entry);
+    entryToSelectLater.clear();
+    conditionPanel.setSaveButtonVisible (false);
     if (conditionsOfListedShares != itsConditions)
         showSelectedCombination();
     showOrHideControls();
@@ -380,7 +384,7 @@ void CYIJianSanDiao::resized()
     auto area = getLocalBounds();
     sidebar.setBounds (area.removeFromLeft (sidebarWidth));
     area.removeFromLeft (lineWidth);
-    const int conditionsHeight = conditions.setBoundsForWidth (area.getX(), area.getY(), area.getWidth());
+    const int conditionsHeight = conditionPanel.setBoundsForWidth (area.getX(), area.getY(), area.getWidth());
     area.removeFromTop (conditionsHeight + lineWidth);
     listPanel.setBounds (area);
 }

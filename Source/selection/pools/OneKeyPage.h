@@ -29,12 +29,12 @@ private:
     void createShareList();
     void restoreState (const juce::var& state);
     void showEntries();
-    void selectAwaitedEntry();
+    void selectEntryOfLastVisit();
     bool mayComeLater (const juce::String& id) const;
-    juce::String getSelectedOrAwaitedEntry() const;
+    juce::String getShownEntry() const;
     void selectFirstUsableEntry();
     void selectEntry (const juce::String& id);
-    void markEntry (const juce::String& id);
+    void selectWithoutShowing (const juce::String& id);
     bool chooseEntry (const juce::String& selectedId);   // false: the user has no right to it
     bool isUsable (const juce::String& id) const;
     void showOrHideControls();
@@ -53,12 +53,12 @@ private:
 
     std::shared_ptr<SelectStockGroupMgr> combinations = SelectStockGroupMgr::getShared();
     CSideBarComponentHorizontal sidebar;
-    CSelectStockCondition conditions;
+    CSelectStockCondition conditionPanel;
     InnerPanel listPanel { *this };
     CExtendSelectStockResult* results = nullptr;
     PoolData sharesFromServer { Pool::signalCombination };
     SelectStockChoices conditionsOfListedShares;         // the user may have chosen others since
-    juce::String awaitedEntry;                           // of the last visit: selected once the sidebar has it; empty from then on
-    bool isOnlyMarkingEntry = false;                     // while an entry is selected whose shares are listed already
+    juce::String entryToSelectLater;                     // of the last visit: selected once the sidebar has it; empty from then on
+    bool isSelectingWithoutShowing = false;              // while an entry is selected whose shares are listed already
     std::vector<CallbackHandle> subscriptions;
 };

@@ -152,7 +152,7 @@ void PoolPage::createConditions()
         conditions = std::make_unique<CSelectStockCondition>();
 
     constexpr bool allowsOneOnly = true;
-    conditions->createConditionRow (allowsOneOnly);
+    conditions->createSignalRow (allowsOneOnly);
     createFurtherConditions();
     if (style.listKind != ListKind::marginTrading)
         conditions->setRestoreText ("清空已选"_s);
