@@ -1,4 +1,4 @@
-// What nearly every file of the program uses. Other files needn't include it.
+// What nearly every file of the program uses.
 #pragma once
 
 #include <algorithm>

@@ -1,6 +1,8 @@
 // Forms of the account dialogs: fields with their errors beside them, verification codes, and one button that sends.
 #pragma once
 
+#include <map>
+
 #include "QZ_Common/AccountRequests.h"
 #include "QZ_Common/MessageThread.h"
 #include "widgets/Buttons.h"

@@ -1,6 +1,8 @@
 // The dialogs around an account: signing in and out, registration, passwords.
 #pragma once
 
+#include <memory>
+
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/MainContent.h"
 

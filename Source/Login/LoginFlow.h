@@ -1,6 +1,8 @@
 // Signing in, from the request to a connected market: the same for every way to sign in.
 #pragma once
 
+#include <optional>
+
 #include "QZ_Common/AccountRequests.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserManager.h"

@@ -1,7 +1,9 @@
 // Requests to the account server, by their number in RequestEndpoints.
 #pragma once
 
+#include <functional>
 #include <utility>
+#include <vector>
 
 #include <juce_core/juce_core.h>
 

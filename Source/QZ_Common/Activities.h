@@ -1,6 +1,9 @@
 // Activities for users, whose state the server announces.
 #pragma once
 
+#include <functional>
+#include <vector>
+
 #include <juce_core/juce_core.h>
 
 #include "QZ_Common/CallbackList.h"

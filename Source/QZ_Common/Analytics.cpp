@@ -1,6 +1,7 @@
 #include "QZ_Common/Analytics.h"
 
 #include <deque>
+#include <mutex>
 
 #include <csignal>
 

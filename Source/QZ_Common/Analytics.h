@@ -2,6 +2,8 @@
 // Events wait in UserCustom/sensor.temp and go out from a thread of their own.
 #pragma once
 
+#include <memory>
+
 #include <juce_core/juce_core.h>
 
 class Analytics

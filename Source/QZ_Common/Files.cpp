@@ -1,5 +1,8 @@
 #include "QZ_Common/Files.h"
 
+#include <map>
+#include <mutex>
+
 #include <juce_events/juce_events.h>
 
 #include "QZ_Common/Json.h"

@@ -1,6 +1,10 @@
 // Reading and writing the user's files so that a full disk, a crash or a broken file never costs what was there before.
 #pragma once
 
+#include <functional>
+#include <optional>
+#include <string>
+
 #include <juce_core/juce_core.h>
 
 struct FileWriting

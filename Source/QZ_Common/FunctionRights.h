@@ -1,6 +1,10 @@
 // What the current user may use.
 #pragma once
 
+#include <functional>
+#include <memory>
+#include <vector>
+
 #include <juce_core/juce_core.h>
 
 #include "QZ_Common/CallbackList.h"

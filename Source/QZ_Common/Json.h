@@ -2,6 +2,8 @@
 // Every function copes with a missing key and with a value that is no object.
 #pragma once
 
+#include <string>
+
 #include <dvex/status.h>
 #include <juce_core/juce_core.h>
 

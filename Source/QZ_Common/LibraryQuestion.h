@@ -7,6 +7,9 @@
 // A failure is told once. The question is repeated after a growing pause, and as soon as the connection is back.
 #pragma once
 
+#include <functional>
+#include <memory>
+
 #include <juce_core/juce_core.h>
 #include <dvex/status.h>
 

@@ -1,6 +1,8 @@
 // The connection to the market data.
 #pragma once
 
+#include <functional>
+
 #include <juce_core/juce_core.h>
 
 // Connects for the current user, on the network he chose. Answers once, on the message thread.

@@ -1,6 +1,8 @@
 // First letters of the readings of Chinese characters, by which names are searched and sorted.
 #pragma once
 
+#include <unordered_map>
+
 #include <juce_core/juce_core.h>
 
 class PinYinTable

@@ -1,6 +1,8 @@
 // A popup menu that records the choice.
 #pragma once
 
+#include <map>
+
 #include "QZ_Common/MessageThread.h"
 
 class CBuryPopupMenu

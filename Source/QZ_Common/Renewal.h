@@ -2,6 +2,10 @@
 // came or nothing failed for a minute. When the connection is back, everything that waits for its next try has it at once.
 #pragma once
 
+#include <algorithm>
+#include <functional>
+#include <vector>
+
 #include <juce_events/juce_events.h>
 
 class Renewal final : private juce::Timer

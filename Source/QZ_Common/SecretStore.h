@@ -1,6 +1,8 @@
 // What keeps a user signed in, in the desktop's secret store. Without such a store nothing is kept.
 #pragma once
 
+#include <functional>
+
 #include <juce_core/juce_core.h>
 
 // These return at once and happen in their order. Answers come on the message thread; a secret is empty when there is none.

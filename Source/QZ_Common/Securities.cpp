@@ -1,6 +1,7 @@
 #include "QZ_Common/Securities.h"
 
 #include "constants/Blocks.h"
+#include "constants/Literals.h"
 
 v1::ObjInfo findSecurity (const juce::String& code)
 {

@@ -1,6 +1,9 @@
 // Texts and numbers as users and servers read them.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include <juce_core/juce_core.h>
 
 juce::String urlEncode (const juce::String& text);       // for one value of a query; a space becomes "+"

@@ -1,6 +1,8 @@
 // The exchange's trading days, and the moment when another one begins.
 #pragma once
 
+#include <vector>
+
 #include <juce_core/juce_core.h>
 
 #include "QZ_Common/DataFeed.h"

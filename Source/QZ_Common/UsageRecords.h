@@ -1,10 +1,11 @@
 // Records of which pages are used and for how long. Nothing is recorded unless a collection host is configured.
 #pragma once
 
+#include <vector>
+
 #include <dvex/usage.h>
 #include <juce_events/juce_events.h>
 
-#include "QZ_Common/MessageThread.h"
 
 struct StockText { juce::String code {}, name {}; };
 struct ElementClick { juce::String page {}, element {}, firstModule {}, secondModule {}; };

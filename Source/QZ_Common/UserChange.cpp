@@ -1,6 +1,7 @@
 #include "QZ_Common/UserChange.h"
 
 #include <bit>
+#include <optional>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 

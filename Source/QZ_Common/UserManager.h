@@ -1,6 +1,8 @@
 // Who uses the program, and who used it before.
 #pragma once
 
+#include <vector>
+
 #include <juce_events/juce_events.h>
 
 #include "QZ_Common/AccountRequests.h"

@@ -1,6 +1,8 @@
 // Pictures that lie on a server, advertisements and covers, kept in a folder of the user: what he has seen once shows at once.
 #pragma once
 
+#include <functional>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 // For every PNG, JPEG or GIF that isn't compiled in. Null: it is none, it is damaged, or reading it would take too much room or time.

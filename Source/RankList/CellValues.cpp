@@ -1,5 +1,7 @@
 #include "RankList/CellValues.h"
 
+#include <cmath>
+
 #include "QZ_Common/Text.h"
 #include "constants/Columns.h"
 

@@ -1,6 +1,8 @@
 // What the cells of quotation lists say: the value of a column in its number form, and what its colour stands for.
 #pragma once
 
+#include <optional>
+
 #include "RankList/QuotationData.h"
 
 enum class CellTone { text, special, rise, fall, flat };

@@ -1,10 +1,12 @@
 // The columns of the quotation lists: which a type of table shows, in the order the user gave them.
 #pragma once
 
+#include <map>
+#include <vector>
+
 #include <juce_core/juce_core.h>
 
 #include "QZ_Common/CallbackList.h"
-#include "widgets/Table.h"
 
 class CQuotationTitleMgr
 {

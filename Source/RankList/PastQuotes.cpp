@@ -1,5 +1,7 @@
 #include "RankList/PastQuotes.h"
 
+#include <cmath>
+
 #include "QZ_Common/Json.h"
 
 namespace

@@ -1,6 +1,10 @@
 // Quotes of a past trading day, as the library answers them.
 #pragma once
 
+#include <memory>
+#include <optional>
+#include <vector>
+
 #include "RankList/QuotationData.h"
 
 struct PastQuote

@@ -1,5 +1,6 @@
 #include "RankList/Placeholders.h"
 
+#include "constants/Literals.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"

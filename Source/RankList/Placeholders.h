@@ -1,6 +1,8 @@
 // Small parts of the lists: the invitation of an empty watch list and the caption strip.
 #pragma once
 
+#include <functional>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 class CAddMyStockComponent : public juce::Component      // "暂无股票 点击添加"

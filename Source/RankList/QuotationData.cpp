@@ -1,6 +1,7 @@
 #include "RankList/QuotationData.h"
 
 #include <charconv>
+#include <cmath>
 #include <limits>
 
 #include <dvex/lookups.h>

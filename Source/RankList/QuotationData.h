@@ -2,6 +2,14 @@
 // are subscribed.
 #pragma once
 
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
 #include "QZ_Common/LiveObject.h"
 
 namespace quote_data

@@ -1,6 +1,8 @@
 // The securities that the user looked at last, the newest first. One of the first twenty keeps its place when looked at again.
 #pragma once
 
+#include <vector>
+
 #include <dvex/records.h>
 #include <juce_core/juce_core.h>
 

@@ -1,6 +1,10 @@
 // The picker of a sector among a few hundred: names in columns, letters that jump to the page where they begin.
 #pragma once
 
+#include <functional>
+#include <memory>
+#include <vector>
+
 #include <dvex/records.h>
 #include <juce_gui_basics/juce_gui_basics.h>
 

@@ -2,6 +2,7 @@
 
 #include "QZ_Common/Text.h"
 #include "constants/ConstantText.h"
+#include "constants/Literals.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
 #include "widgets/SkinColourIds.h"

@@ -1,5 +1,6 @@
 #include "capital/MarginRanking.h"
 
+#include <cmath>
 #include <ranges>
 
 #include "QZ_Common/Json.h"

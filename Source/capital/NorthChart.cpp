@@ -1,7 +1,10 @@
 #include "capital/NorthChart.h"
 
+#include <cmath>
+
 #include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Text.h"
+#include "constants/Literals.h"
 #include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"

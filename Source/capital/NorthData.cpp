@@ -1,5 +1,7 @@
 #include "capital/NorthData.h"
 
+#include <functional>
+
 #include <dvex/lookups.h>
 
 #include "QZ_Common/BeijingTime.h"

@@ -1,6 +1,8 @@
 // The day of the two northbound channels: their amounts, and a point each minute.
 #pragma once
 
+#include <map>
+
 #include <dvex/bxzj.h>
 
 #include "QZ_Common/DataFeed.h"

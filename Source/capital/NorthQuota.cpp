@@ -3,6 +3,7 @@
 #include "QZ_Common/Text.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "constants/ConstantText.h"
+#include "constants/Literals.h"
 #include "constants/Product.h"
 #include "widgets/Calendar.h"
 #include "widgets/Fonts.h"

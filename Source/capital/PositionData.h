@@ -1,6 +1,8 @@
 // How much of one's capital the advice is to hold, why, and what it was on earlier days.
 #pragma once
 
+#include <map>
+
 #include <dvex/cwkz.h>
 
 #include "QZ_Common/DataFeeds.h"

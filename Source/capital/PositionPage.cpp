@@ -2,6 +2,7 @@
 
 #include "QZ_Common/Json.h"
 #include "constants/Labels.h"
+#include "constants/Literals.h"
 #include "widgets/Calendar.h"
 #include "widgets/DoubleClicks.h"
 #include "widgets/Fonts.h"

@@ -1,6 +1,9 @@
 #include "capital/PositionViews.h"
 
+#include <cmath>
+
 #include "constants/ConstantText.h"
+#include "constants/Literals.h"
 #include "widgets/Fonts.h"
 #include "widgets/Pictures.h"
 #include "widgets/Placeholders.h"

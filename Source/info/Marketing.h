@@ -1,6 +1,9 @@
 // The small window with offers that appears after the start.
 #pragma once
 
+#include <functional>
+#include <memory>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 // The window lies over the owner and appears when its pictures are there. Letting go of the handle closes it.

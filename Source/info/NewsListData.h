@@ -1,6 +1,8 @@
 // The newest announcements or research papers, page by page as somebody scrolls down to them.
 #pragma once
 
+#include <map>
+
 #include "QZ_Common/LibraryQuestion.h"
 
 struct NewsListRecord { juce::String id {}, secName {}, title {}, date {}, link {}, content {}; };

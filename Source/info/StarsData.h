@@ -1,6 +1,8 @@
 // Force and strength of a list's sectors, now or on a past trading day.
 #pragma once
 
+#include <map>
+
 #include <dvex/objects.h>
 
 #include "QZ_Common/LibraryQuestion.h"

@@ -2,6 +2,7 @@
 // the higher, the greater is its strength (the change in percent). The plot touches both axes, and shares their coordinates.
 #pragma once
 
+#include "constants/Literals.h"
 #include "info/StarsData.h"
 
 struct StarsTick { double value = 0; int pixel = 0; };   // a value that is written beside an axis, and its place there

@@ -1,5 +1,7 @@
 #include "mystock/BatchOperation.h"
 
+#include <set>
+
 #include "QZ_Common/Securities.h"
 #include "mystock/ChooseGroup.h"
 #include "mystock/MyStockManager.h"

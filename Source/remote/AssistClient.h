@@ -1,6 +1,9 @@
 // The program's side of remote help: while an adviser is expected or at work, the user's screen stands open to him alone.
 #pragma once
 
+#include <functional>
+#include <memory>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 namespace platform { class ScreenServer; }

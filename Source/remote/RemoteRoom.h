@@ -1,6 +1,9 @@
 // One room of an adviser: joining it, joining again after a broken line, and the picture that he shows there.
 #pragma once
 
+#include <functional>
+#include <memory>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "QZ_Common/MessageThread.h"

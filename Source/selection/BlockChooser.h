@@ -1,6 +1,9 @@
 // The user picks blocks: markets, regions, concepts, industries, and groups of his watch lists.
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include <dvex/records.h>
 
 #include "QZ_Common/CallbackList.h"

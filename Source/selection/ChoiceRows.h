@@ -1,6 +1,9 @@
 // Rows of choices that wrap to the width they get: one choice at a time, or any number of them.
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include "widgets/Toggles.h"
 
 struct ChoiceItem

@@ -1,5 +1,6 @@
 #include "selection/ConditionPanel.h"
 
+#include "constants/Literals.h"
 #include "widgets/Callback.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"

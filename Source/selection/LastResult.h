@@ -1,6 +1,10 @@
 // The shares of the last selection in a small table: a click opens one, 导出数据 writes all of them to a text file.
 #pragma once
 
+#include <memory>
+#include <string>
+#include <vector>
+
 #include "platform/file_dialog/FileDialog.h"
 #include "widgets/Buttons.h"
 

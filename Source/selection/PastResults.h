@@ -2,6 +2,10 @@
 // afterwards. The content of a dialog, white in both skins.
 #pragma once
 
+#include <memory>
+#include <optional>
+#include <vector>
+
 #include <dvex/qzxg.h>
 
 #include "QZ_Common/LibraryQuestion.h"

@@ -1,6 +1,11 @@
 // A pool: shares that the server has picked by a rule, and picks anew on each trading day.
 #pragma once
 
+#include <map>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
 #include <dvex/qzxg.h>
 
 #include "QZ_Common/CallbackList.h"

@@ -1,5 +1,6 @@
 #include "selection/ResultHead.h"
 
+#include "constants/Literals.h"
 #include "widgets/Callback.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"

@@ -1,6 +1,9 @@
 // The strip above a list of picked shares: how many there are, how old they are, and what can be done with all of them.
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include "selection/ListKind.h"
 #include "widgets/Toggles.h"
 

@@ -1,6 +1,7 @@
 // A page with a sidebar of sub-pages: strategies, rankings, northbound funds.
 #pragma once
 
+#include "constants/Literals.h"
 #include "shell/framework/PageArea.h"
 #include "shell/framework/Sidebar.h"
 

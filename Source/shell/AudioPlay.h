@@ -1,6 +1,8 @@
 // Sounds of the program: a tone when a notice arrives, unless the user wants none.
 #pragma once
 
+#include <memory>
+
 #include <juce_core/juce_core.h>
 
 enum class NoticeSound { standard = 1, none = 2 };       // as kept in the user's settings

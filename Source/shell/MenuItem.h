@@ -1,6 +1,8 @@
 // An entry of the system menu or of the navigation, with what lies below it.
 #pragma once
 
+#include <vector>
+
 #include <juce_core/juce_core.h>
 
 #include "constants/ConstantText.h"

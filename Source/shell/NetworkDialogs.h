@@ -1,6 +1,8 @@
 // What a user can do when the connection is bad.
 #pragma once
 
+#include <functional>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 void showNetCheck();                                     // asks, then checks name look-up, servers and market data in a window

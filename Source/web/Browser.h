@@ -1,6 +1,10 @@
 // Components that show a web page. Each page lives in a program of its own (browser_host/), so that it can't break the terminal.
 #pragma once
 
+#include <memory>
+#include <optional>
+#include <set>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 struct HostMessage { uint32_t pageId = 0; juce::String text {}; uint64_t window = 0; };          // window: the host's own

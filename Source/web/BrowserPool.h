@@ -1,6 +1,8 @@
 // Browsers of the page panels. Starting a host takes time, so two wait from the start, and a closed panel leaves its browser here.
 #pragma once
 
+#include <vector>
+
 #include "QZ_Common/CallbackList.h"
 #include "web/Browser.h"
 

@@ -1,6 +1,8 @@
 // Live prices and bars that a web page has asked for. They end with the page.
 #pragma once
 
+#include <map>
+
 #include "QZ_Common/CallbackList.h"
 #include "QZ_Common/LiveObject.h"
 

@@ -1,5 +1,6 @@
 #include "web/PageView.h"
 
+#include "constants/Literals.h"
 #include "widgets/SkinColourIds.h"
 
 namespace

@@ -1,5 +1,7 @@
 #include "web/WebPanel.h"
 
+#include <map>
+
 #include "QZ_Common/BeijingTime.h"
 #include "QZ_Common/Json.h"
 #include "QZ_Common/MessageThread.h"

@@ -1,6 +1,8 @@
 // What pages ask of the program. The host has already turned away what the page had no right to ask.
 #pragma once
 
+#include <optional>
+
 #include <juce_core/juce_core.h>
 
 #include "QZ_Common/CallbackList.h"

@@ -3,6 +3,11 @@
 // Colour ids of CHvButton, set on the button or by the skin: skin::button.
 #pragma once
 
+#include <array>
+#include <functional>
+#include <memory>
+#include <vector>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 // Reports each click of the button it listens to as the usage event "pcClick".

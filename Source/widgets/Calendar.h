@@ -1,6 +1,11 @@
 // A month to pick a day from, and the date field that opens it.
 #pragma once
 
+#include <functional>
+#include <memory>
+#include <optional>
+#include <set>
+
 #include <boost/date_time/gregorian/gregorian_types.hpp>
 #include <juce_gui_basics/juce_gui_basics.h>
 

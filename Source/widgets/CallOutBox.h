@@ -2,6 +2,8 @@
 // program comes to the front.
 #pragma once
 
+#include <memory>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 struct CallOut

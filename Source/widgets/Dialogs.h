@@ -1,8 +1,11 @@
 // Dialog windows and message boxes. The boxes are modal and answer how they were ended.
 #pragma once
 
+#include <functional>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include "constants/Literals.h"
 #include "widgets/Buttons.h"
 #include "widgets/TextEditors.h"
 #include "widgets/Toolkit.h"

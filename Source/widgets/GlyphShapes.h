@@ -1,6 +1,8 @@
 // What the characters of one font, in one size, cover of the pixels they stand on.
 #pragma once
 
+#include <unordered_map>
+
 #include <juce_graphics/juce_graphics.h>
 
 // In heights of the font, from the left end of the base line. The Chinese faces have no bold style: bold characters are thickened.

@@ -3,6 +3,10 @@
 // picture is logged once and drawn as nothing.
 #pragma once
 
+#include <map>
+#include <set>
+#include <vector>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 class Image_Mgr

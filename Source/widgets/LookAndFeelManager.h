@@ -1,6 +1,9 @@
 // The skin of the program: which of the two is on, and the change from one to the other while windows are open.
 #pragma once
 
+#include <map>
+#include <memory>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 enum class Skin { black = 0, white = 1 };

@@ -1,6 +1,11 @@
 // Pages of a long list: previous, numbers around the current one, next, and a field to jump to a page.
 #pragma once
 
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "widgets/TextEditors.h"

@@ -1,6 +1,8 @@
 // What stands in for content that is missing or on its way, and small explaining texts.
 #pragma once
 
+#include <functional>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "widgets/Buttons.h"

@@ -1,6 +1,8 @@
 // The strip below a chart that offers its indicators: plain texts, several of them on at once, and one more button.
 #pragma once
 
+#include <functional>
+
 #include "widgets/Buttons.h"
 #include "widgets/TabBars.h"
 

@@ -2,6 +2,9 @@
 // tabs and a line below.
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "widgets/TabBarListener.h"

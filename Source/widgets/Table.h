@@ -2,6 +2,10 @@
 // stores; storing a row repaints that row only.
 #pragma once
 
+#include <memory>
+#include <optional>
+#include <unordered_map>
+
 #include "widgets/Placeholders.h"
 #include "widgets/TableCell.h"
 #include "widgets/TableColumns.h"

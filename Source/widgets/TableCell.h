@@ -1,7 +1,9 @@
 // What stands in a cell of the table, and in a row.
 #pragma once
 
+#include <memory>
 #include <span>
+#include <vector>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 

@@ -1,6 +1,8 @@
 // The columns of a table: their records, and where each stands in the order, widths and scroll position of the moment.
 #pragma once
 
+#include <vector>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 struct stTableColumn

@@ -1,5 +1,6 @@
 #include "widgets/TextEditors.h"
 
+#include "constants/Literals.h"
 #include "widgets/Fonts.h"
 
 namespace

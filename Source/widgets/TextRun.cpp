@@ -1,5 +1,6 @@
 #include "widgets/TextRun.h"
 
+#include "constants/Literals.h"
 #include "widgets/Toolkit.h"
 
 // Measures a line of text. If it is wider than allowed, dots replace its end.

@@ -1,6 +1,8 @@
 // A line of text that was measured once and can be drawn many times.
 #pragma once
 
+#include <vector>
+
 #include <juce_graphics/juce_graphics.h>
 
 class TextRun

@@ -1,6 +1,9 @@
 // Check boxes, radio buttons and removable captions.
 #pragma once
 
+#include <functional>
+#include <memory>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "widgets/Buttons.h"

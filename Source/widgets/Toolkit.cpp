@@ -1,5 +1,7 @@
 #include "widgets/Toolkit.h"
 
+#include <unordered_map>
+
 namespace
 {
 struct Character

@@ -1,6 +1,8 @@
 // A tree whose rows mirror the nodes of a juce::ValueTree: the owner edits the nodes, and the rows follow.
 #pragma once
 
+#include <memory>
+
 #include <juce_data_structures/juce_data_structures.h>
 #include <juce_gui_basics/juce_gui_basics.h>
 

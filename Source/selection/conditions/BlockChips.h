@@ -1,6 +1,10 @@
 // Chosen blocks as chips: small captions with a cross that removes them. They wrap, with a scroll bar when there are more than fit.
 #pragma once
 
+#include <functional>
+#include <memory>
+#include <vector>
+
 #include <dvex/records.h>
 
 #include "widgets/Toggles.h"

@@ -1,6 +1,8 @@
 // The search field of the block chooser. Matches hang below it over the rest of the chooser.
 #pragma once
 
+#include <functional>
+
 #include <dvex/records.h>
 
 #include "widgets/TextEditors.h"

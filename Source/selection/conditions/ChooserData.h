@@ -1,6 +1,9 @@
 // What the block chooser offers and what is chosen there. Blocks are the same when their ids are.
 #pragma once
 
+#include <array>
+#include <vector>
+
 #include <dvex/records.h>
 #include <juce_core/juce_core.h>
 

@@ -1,6 +1,8 @@
 // The pages of the block chooser: a button for each block, lit while it is chosen.
 #pragma once
 
+#include <map>
+
 #include "selection/conditions/ChooserData.h"
 
 namespace block_chooser

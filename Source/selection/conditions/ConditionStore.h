@@ -2,6 +2,8 @@
 // same for all users. Loaded at first use.
 #pragma once
 
+#include <optional>
+
 #include "selection/conditions/Conditions.h"
 
 class combine_condition_mgr

@@ -1,6 +1,8 @@
 // A condition on a figure of a share, and combinations of them that have a name.
 #pragma once
 
+#include <vector>
+
 #include <juce_core/juce_core.h>
 
 enum class Comparison { none = -1, above = 0, below = 1, equal = 2, between = 3 };       // 4 to 7: crossings, which no filter knows

@@ -1,6 +1,8 @@
 // The small forms of the condition page. Each stands in a call-out.
 #pragma once
 
+#include <functional>
+
 #include "selection/conditions/Conditions.h"
 #include "widgets/Buttons.h"
 #include "widgets/CallOutBox.h"

@@ -1,6 +1,8 @@
 // What the exchange is asked when a selection runs: each condition is one unit, joined by "and" or "or".
 #pragma once
 
+#include <functional>
+
 #include <dvex/records.h>
 #include <dvex/status.h>
 

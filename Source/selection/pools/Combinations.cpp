@@ -9,6 +9,7 @@
 #include "QZ_Common/UserChange.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Blocks.h"
+#include "constants/Literals.h"
 #include "widgets/Callback.h"
 
 namespace

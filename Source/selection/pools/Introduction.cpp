@@ -6,6 +6,7 @@
 #include "QZ_Common/LibraryQuestion.h"
 #include "QZ_Common/Text.h"
 #include "QZ_Common/UserManager.h"
+#include "constants/Literals.h"
 #include "web/WebWindows.h"
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"

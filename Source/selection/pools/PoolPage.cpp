@@ -1,6 +1,7 @@
 #include "selection/pools/PoolPage.h"
 
 #include "QZ_Common/Json.h"
+#include "constants/Literals.h"
 #include "constants/Tables.h"
 #include "selection/pools/Introduction.h"
 #include "web/WebWindows.h"

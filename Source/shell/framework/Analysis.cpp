@@ -1,6 +1,7 @@
 #include "shell/framework/Analysis.h"
 
 #include "QZ_Common/Json.h"
+#include "constants/Literals.h"
 #include "shell/framework/PageCommands.h"
 
 namespace

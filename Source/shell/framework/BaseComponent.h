@@ -1,6 +1,11 @@
 // Base of every panel. Other panels reach it by its name, and it follows the commands of those to which its page links it.
 #pragma once
 
+#include <map>
+#include <memory>
+#include <set>
+#include <vector>
+
 #include "shell/framework/ComponentCommand.h"
 #include "shell/framework/ComponentParams.h"
 #include "shell/framework/PanelFactory.h"

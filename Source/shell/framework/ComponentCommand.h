@@ -1,6 +1,9 @@
 // What panels tell each other and the main content (see PageCommands.h): a number, a sender, a receiver and further keys.
 #pragma once
 
+#include <cstdint>
+#include <optional>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 // The numbers of the commands. A panel may use further ones for itself.

@@ -1,6 +1,8 @@
 // Windows of one feature that others open. Their folders fill this in at start; what is null here is not offered.
 #pragma once
 
+#include <functional>
+
 #include <juce_core/juce_core.h>
 
 struct FeatureWindows

@@ -3,6 +3,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Log.h"
 #include "QZ_Common/MessageThread.h"
+#include "constants/Literals.h"
 #include "constants/Product.h"
 #include "platform/paths/Paths.h"
 #include "shell/framework/ComponentMgr.h"

@@ -1,6 +1,8 @@
 // The commands that panels send to the main content and to the stock page, one function each.
 #pragma once
 
+#include <cstdint>
+
 #include "shell/framework/ComponentCommand.h"
 #include "shell/framework/ComponentParams.h"
 

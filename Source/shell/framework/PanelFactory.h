@@ -1,6 +1,10 @@
 // The only place that makes panels, for page containers and for panels that hold panels.
 #pragma once
 
+#include <functional>
+#include <map>
+#include <memory>
+
 #include "shell/framework/ComponentParams.h"
 
 class BaseComponent;

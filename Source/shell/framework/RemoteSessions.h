@@ -1,6 +1,8 @@
 // Remote assistance and demonstrations, which fill in these functions at start. While they are empty, neither is offered.
 #pragma once
 
+#include <functional>
+
 #include <juce_core/juce_core.h>
 
 struct RoomLogin { juce::String roomId {}, userId {}, token {}; };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <deque>
+#include <vector>
 
 #include "QZ_Common/CallbackList.h"
 #include "shell/framework/BaseComponent.h"

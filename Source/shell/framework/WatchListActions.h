@@ -1,6 +1,9 @@
 // Changing a watch-list group and telling the user, and menus for shares: the same in every panel.
 #pragma once
 
+#include <map>
+#include <optional>
+
 #include "shell/framework/WatchLists.h"
 
 class CBuryPopupMenu;

@@ -1,6 +1,11 @@
 // What every panel may use of the watch lists, whose folder fills this in at start. What is null here is not offered.
 #pragma once
 
+#include <functional>
+#include <map>
+#include <memory>
+#include <vector>
+
 #include "QZ_Common/CallbackList.h"
 #include "shell/framework/ComponentParams.h"
 #include "widgets/TabBars.h"

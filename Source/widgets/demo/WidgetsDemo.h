@@ -1,7 +1,9 @@
 // A window that shows every widget of the program, with a switch between the two skins.
 #pragma once
 
+#include <memory>
 #include <utility>
+#include <vector>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
