@@ -49,24 +49,24 @@ public:
     void resized() override
     {
         AccountForm::resized();
-        placeLinkAtRight (haveAccount, lastRow);
-        consent.setBounds (lastRow.getLocalBounds().withWidth (consentWidth));
-        agreement.setBounds (lastRow.getLocalBounds().withX (consentWidth - linkMargin).withWidth (agreement.getWidth()));
+        placeLinkAtRight (loginLink, lastRow);
+        consentBox.setBounds (lastRow.getLocalBounds().withWidth (consentWidth));
+        termsLink.setBounds (lastRow.getLocalBounds().withX (consentWidth - linkMargin).withWidth (termsLink.getWidth()));
     }
 
 private:
     // Adds the box by which the user accepts the terms of use, a link to these terms, and a link to the login.
     void addConsentAndLinks()
     {
-        consent.onClick = [this] { showError ({}); };    // An error may have asked the user to tick this box.
-        consent.onReturnKey = [this] { button.onClick(); };
-        makeLink (agreement);
-        agreement.onClick = [] { WebDialog::getInstance()->showUrl ("#addr#/agreement?style=white", BaseAddress::none, "用户协议"_s); };
-        makeLink (haveAccount);
-        haveAccount.onClick = [this] { endDialog (*this, wantsLogin); };
-        lastRow.addAndMakeVisible (consent);
-        lastRow.addAndMakeVisible (agreement);
-        lastRow.addAndMakeVisible (haveAccount);
+        consentBox.onClick = [this] { showError ({}); }; // An error may have asked the user to tick this box.
+        consentBox.onReturnKey = [this] { button.onClick(); };
+        makeLink (termsLink);
+        termsLink.onClick = [] { WebDialog::getInstance()->showUrl ("#addr#/agreement?style=white", BaseAddress::none, "用户协议"_s); };
+        makeLink (loginLink);
+        loginLink.onClick = [this] { endDialog (*this, wantsLogin); };
+        lastRow.addAndMakeVisible (consentBox);
+        lastRow.addAndMakeVisible (termsLink);
+        lastRow.addAndMakeVisible (loginLink);
         addRow (lastRow, 30);
     }
 
@@ -74,7 +74,7 @@ private:
     {
         if (! checkPhone (phone) || ! checkCode (code) || ! checkNewPassword (password, repeated))
             return;
-        if (! consent.getToggleState())
+        if (! consentBox.getToggleState())
             return showError ("请先阅读并同意用户协议"_s);
         setBusy (true);
         const RequestFields content { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } };
@@ -94,8 +94,8 @@ private:
     FormField password { "密码（6到20个字符）"_s, true }, repeated { "再次输入密码"_s, true };
     juce::Component lastRow;
     static constexpr int consentWidth = 124;
-    CToggleButton consent { "我已阅读并同意"_s };
-    CHvButton agreement { "用户协议"_s }, haveAccount { "已有账号，去登录"_s };
+    CToggleButton consentBox { "我已阅读并同意"_s };
+    CHvButton termsLink { "用户协议"_s }, loginLink { "已有账号，去登录"_s };
 };
 
 // A form that sends one request and closes when it was done.
@@ -120,14 +120,14 @@ protected:
     }
 
 private:
-    virtual void succeeded (const juce::var&) {}
+    virtual void requestSucceeded (const juce::var&) {}
 
     void answered (const AccountAnswer& answer)
     {
         setBusy (false);
         if (! answer.ok)
             return showRefusal (answer.code, answer.message);
-        succeeded (answer.data);
+        requestSucceeded (answer.data);
         endDialog (*this, dialogOk);
     }
 };
@@ -203,8 +203,8 @@ private:
             send (bindRequest, { { "token", user.token }, { "phone", phone.getText() }, { "code", code.getText() } });
     }
 
-    // The user goes on with the account to which the phone belongs.
-    void succeeded (const juce::var& accountData) override
+    // The server has accepted the phone number. If it answers with a complete account, the user goes on with this account.
+    void requestSucceeded (const juce::var& accountData) override
     {
         auto account = readUserRecord (accountData, user.loginType);
         account.autoLogin = user.autoLogin;
@@ -227,7 +227,7 @@ int runForm (AccountForm& form, const juce::String& title, int width, int height
 }
 }
 
-// Lets the user register. That also signs him in, but if he has a window with formulas open, only after he has closed it.
+// Lets the user register. The program can't change to the new user while a formula window is open, so he is told to close it.
 int showRegisterDialog (bool showHomePage)
 {
     RegisterForm form (showHomePage);

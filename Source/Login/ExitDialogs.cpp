@@ -14,11 +14,12 @@ namespace
 {
 constexpr int logoutRequest = 10011;
 constexpr int longestLogout = 2000;                      // milliseconds
+constexpr bool keepsAutoLogin = false, endsAutoLogin = true;
 enum Answer { quitProgram = 1, cancelled = 2, switchAccount = 4 };
 
 bool isLeavingAsked = false;
 
-// The program may be asked to quit while the user is still being asked. The open question then comes to the front. False: none is open.
+// If a dialog already asks the user whether he wants to leave, it comes to the front. False: no such dialog is open.
 bool bringOpenQuestionToFront()
 {
     if (isLeavingAsked)
@@ -97,7 +98,7 @@ void openAdvertisement (const juce::String& link)
 }
 }
 
-// Asks whether the user wants to end the program or to sign in as somebody else. A click on the advertisement leads to its page instead.
+// Asks whether the user wants to end the program, or to sign in as somebody else, which is left to the caller. He can also open an advertisement.
 int showExitLoginDialog()
 {
     if (bringOpenQuestionToFront())
@@ -116,7 +117,7 @@ int showExitLoginDialog()
     const RecordedPageView pageView ({ "活动"_s, "退出营销页"_s });
     const int result = runComponentInDialog (page, "退出登录"_s);
     if (result == quitProgram)
-        postLogout (false);
+        postLogout (keepsAutoLogin);
     else if (chosenLink.isNotEmpty())
         openAdvertisement (chosenLink);
     return result;
@@ -150,7 +151,7 @@ void confirmLogout()
         return;
     juce::ScopedValueSetter asking (isLeavingAsked, true);
     if (showMessageComponentDialog ({ .heading = "确定要退出此账户？"_s, .cancelText = "取消"_s }) == dialogOk)
-        postLogout (true);
+        postLogout (endsAutoLogin);
 }
 
 // Signs the user out and ends the program, even if the server doesn't answer.

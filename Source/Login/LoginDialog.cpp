@@ -36,7 +36,7 @@ public:
         resized();
     }
 
-    // Opens the dialog, ready for typing, in front of all other windows, even of web windows, which are always on top, too.
+    // Opens the dialog, ready for typing. While the program is in use, its web windows are always on top, and so is this dialog.
     void open()
     {
         closePopUps();
@@ -45,7 +45,7 @@ public:
         showNonModal();
         const bool isBlockedByOtherDialog = getCurrentlyModalComponent() != nullptr;
         if (isBlockedByOtherDialog)
-            unblock();
+            enterModalState (true);                      // The toolkit blocks all but the latest modal dialog.
     }
 
     // Lets the user click wherever the dialog below this one allows it. Without such a dialog, he can click anywhere.
@@ -59,7 +59,7 @@ public:
         return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // Once all other dialogs have closed, this one stops being modal. Otherwise, each menu that closes would give it the keyboard.
+    // The toolkit gives a modal dialog the keyboard whenever a menu closes. So this dialog stays open, but not modal, when no other is modal.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
@@ -77,8 +77,6 @@ public:
     }
 
 private:
-    void unblock() { enterModalState (true); }           // only the latest modal dialog isn't blocked
-
     CHvButton help { "远程协助"_s };
 };
 

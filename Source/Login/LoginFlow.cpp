@@ -5,7 +5,7 @@
 #include "QZ_Common/UserChange.h"
 
 // Whether the account server has accepted this code already. It does so only once.
-bool LoginFlow::wasCodeAcceptedBefore (const Request& request) const
+bool LoginFlow::wasOneTimeCodeAccepted (const Request& request) const
 {
     const bool usesCode = std::ranges::any_of (request.fields, [] (const auto& field) { return field.first.endsWith ("code"); });
     return usesCode && acceptedUser && request.requestId == acceptedRequest.requestId && request.fields == acceptedRequest.fields;
@@ -28,11 +28,11 @@ void LoginFlow::cancel()
     isUserChanging = isConnecting = false;
 }
 
-// Signs the user in: first at the account server, then at the market.
+// Signs the user in at the account server, and connects him to the market. If his one-time code was accepted earlier, he is only connected.
 void LoginFlow::signIn (const Request& request, const OnResult& onResult)
 {
-    if (! wasCodeAcceptedBefore (request))
-        return askAccountServer (request, onResult);
+    if (! wasOneTimeCodeAccepted (request))
+        return askAccountServerAndConnect (request, onResult);
     auto user = *acceptedUser;
     user.autoLogin = request.autoLogin;
     connectAs (user, onResult);
@@ -41,7 +41,7 @@ void LoginFlow::signIn (const Request& request, const OnResult& onResult)
 bool LoginFlow::isWaiting (const juce::WeakReference<LoginFlow>& flow, int attempt) { return flow != nullptr && flow->attempt.isLatest (attempt); }
 bool LoginFlow::wasCancelled (const juce::WeakReference<LoginFlow>& flow, int attempt) { return flow != nullptr && ! isWaiting (flow, attempt); }
 
-void LoginFlow::askAccountServer (const Request& request, const OnResult& onResult)
+void LoginFlow::askAccountServerAndConnect (const Request& request, const OnResult& onResult)
 {
     const int thisAttempt = attempt.startNew();
     sendAccountRequest (request.requestId, request.fields,

@@ -25,11 +25,11 @@ public:
     bool showHomePage;                                   // once the user is signed in
 
 private:
-    bool wasCodeAcceptedBefore (const Request& request) const;
+    bool wasOneTimeCodeAccepted (const Request& request) const;
     static bool isWaiting (const juce::WeakReference<LoginFlow>& flow, int attempt);
     static bool wasCancelled (const juce::WeakReference<LoginFlow>& flow, int attempt);
     bool hasNewUserTakenConnection() const { return isConnecting || isUserChanging; }
-    void askAccountServer (const Request& request, const OnResult& onResult);
+    void askAccountServerAndConnect (const Request& request, const OnResult& onResult);
     void marketAnswered (bool isConnected, const OnResult& onResult);
     void userAccepted (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult);
     void changeUserSoon();

@@ -207,7 +207,7 @@ void LoginPage::setUpButtons()
         makeLink (*button);
     registerButton.onClick = [this]
     {
-        passwordForm->prepareForTyping();
+        passwordForm->prepareForTyping();                // The forms show no old errors when the user comes back.
         codeForm->prepareForTyping();
         showRegisterDialog (flow.showHomePage);
     };

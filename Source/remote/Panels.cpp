@@ -35,15 +35,15 @@ public:
     RemoteHelp() { platform::setScreenLinkLog ([] (const char* line) { getLogger().debug ("screen link: {}", line); }); }
     ~RemoteHelp() { end(); }
 
-    // Lets an adviser come to the user's screen, in place of any help that still runs. onReady gets the address that he needs.
+    // Lets an adviser use the user's screen, in place of any help that still runs. onReady gets the address at which he reaches it.
     void begin (const RoomLogin& login, Ready onReady)
     {
         end();
         closeRemoteDemo();
         if (login.roomId.isNotEmpty() && login.token.isNotEmpty())
-            joinRoom (login);
-        windowWithEndButton = showRemoteAssistSuspension ([this] { end(); });
-        openScreen (std::move (onReady));
+            joinRoom (login);                            // There, the adviser sees that the user is waiting.
+        windowWithEndButton = showRemoteAssistSuspension ([this] { end(); });    // a small window in the corner of the screen
+        shareScreen (std::move (onReady));
     }
 
     // Ends the help, so that the adviser can't see the user's screen any more.
@@ -68,11 +68,11 @@ private:
         room->joinRoom (login);
     }
 
-    void openScreen (Ready onReady)
+    void shareScreen (Ready onReady)                     // lets the adviser see and use the user's screen
     {
         auto& client = *CSunLoginClient::getInstance();
-        client.onSessionEnded = [this] { endSaying ("远程协助已结束！"_s); };
-        client.onFailed = [this] { endSaying ("远程协助无法启动！"_s); };
+        client.onSessionEnded = [this] { endWithMessage ("远程协助已结束！"_s); };
+        client.onFailed = [this] { endWithMessage ("远程协助无法启动！"_s); };
         client.start (std::move (onReady));
     }
 
@@ -86,10 +86,10 @@ private:
     void stopWaiting()
     {
         if (! CSunLoginClient::getInstance()->isAdviserAtWork())
-            endSaying ("远程协助已结束！"_s);
+            endWithMessage ("远程协助已结束！"_s);
     }
 
-    void endSaying (const juce::String& text)
+    void endWithMessage (const juce::String& text)
     {
         end();
         say (text);
@@ -156,7 +156,7 @@ void beginHelpIfAdviserWaits (const juce::String& phone)
 // Asks a user who can't sign in for his phone number, and begins the help if an adviser waits for him.
 void startAssistanceByPhone()
 {
-    const auto phone = askForPhoneNumberWhile (canHelpBegin);
+    const auto phone = askForPhoneNumber (canHelpBegin);
     if (phone.isNotEmpty() && ! isProgramEnding())
         beginHelpIfAdviserWaits (phone);
 }
@@ -184,8 +184,8 @@ void offerRemoteSessions()
 // The program is ending: nobody can start help or a demonstration any more, and what still runs is closed.
 void endRemoteSessions()
 {
-    getRemoteSessions() = {};
-    getRemoteHelp() = nullptr;
+    getRemoteSessions() = {};                            // removes the functions that start help and demonstrations
+    getRemoteHelp() = nullptr;                           // ends the help that still runs
     closeRemoteDemo();
     CSunLoginClient::deleteInstance();
 }

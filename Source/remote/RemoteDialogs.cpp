@@ -103,7 +103,7 @@ RemoteAssist::RemoteAssist (const RemotePrompt& prompt)
     : title (prompt.title), content (prompt.content), picture (findPicture (prompt.pictureId)), logo (findPicture (productPicture)),
       contentFont (makeYaHeiFont (18.0f)), titleFont (makeYaHeiFont (20.0f)), accept (prompt.acceptText), decline (prompt.declineText)
 {
-    accept.styleAsInvitation();
+    accept.styleAsMainButton();
     accept.onClick = [this] { endDialog (*this, dialogOk); };
     accept.setWantsKeyboardFocus (false);
     addAndMakeVisible (accept);
@@ -203,7 +203,7 @@ RemoteAssist_Apply::RemoteAssist_Apply (const juce::String& number, std::functio
     phone.selectAll();
     addAndMakeVisible (phone);
 
-    ok.styleAsInvitation();
+    ok.styleAsMainButton();
     ok.setEnabled (maySend());
     ok.onClick = [this] { confirm(); };
     addAndMakeVisible (ok);
@@ -286,8 +286,8 @@ bool confirmRemoteAssistDisconnect (juce::Component& asker) { return showRemoteA
 bool confirmLeaveRemoteDemo (juce::Component& asker) { return showRemoteAssistMessage ("确定要离开远程演示直播间吗？"_s, "确定"_s, "取消"_s, &asker); }
 void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"_s, "确 定"_s); }
 
-// Asks somebody who needs help for his phone number. Empty: he has closed the form.
-juce::String askForPhoneNumberWhile (std::function<bool()> maySendNumber)
+// Asks somebody who needs help for his phone number. He can send it only while maySendNumber() is true. Empty: he has closed the form.
+juce::String askForPhoneNumber (std::function<bool()> maySendNumber)
 {
     static juce::String lastNumber;
     RemoteAssist_Apply form (lastNumber, std::move (maySendNumber));
@@ -303,10 +303,10 @@ namespace
 class RemoteAssist_Suspension final : public juce::Component
 {
 public:
-    // What the small window shows while an adviser can see the user's screen: a text, and a button to end the help.
+    // The content of the small window that is open while an adviser can see the user's screen. Its button ends the help.
     RemoteAssist_Suspension()
     {
-        end.styleAsInvitation();
+        end.styleAsMainButton();
         addAndMakeVisible (end);
         setSize (168, 172);
     }

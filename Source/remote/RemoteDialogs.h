@@ -69,7 +69,7 @@ void showInvalidPhoneNotice();
 bool showRemoteAssistMessage (const juce::String& content, const juce::String& okText, const juce::String& cancelText = {},
                               juce::Component* asker = nullptr);
 void closeQuestionOf (const juce::Component& asker);     // answers no, as the asker's question is void
-juce::String askForPhoneNumberWhile (std::function<bool()> maySendNumber);       // shows the form; empty: the user changed his mind
+juce::String askForPhoneNumber (std::function<bool()> maySendNumber);            // shows the form; empty: the user changed his mind
 
 // The small window of a running help. It stays above all others and answers at any moment.
 std::shared_ptr<juce::Component> showRemoteAssistSuspension (std::function<void()> onEnd);

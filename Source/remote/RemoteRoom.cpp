@@ -115,10 +115,11 @@ void URTCEngineImpl::connect()
     const int connection = connections.startNew();       // Calls with the number of an earlier connection are ignored.
     const auto onChange = [connection] (URTCEngineImpl& self) { self.showChanges (connection); };
     const auto onEnd = [connection] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (connection, sawPicture); };
-    picture = std::make_shared<Picture>();
+    picture = std::make_shared<Picture>();               // The viewer updates it on a thread of its own.
     picture->onChange = toMessageThread (*this, onChange);
     platform::ScreenEvents events { .onPicture = std::bind_front (&Picture::update, picture), .onEnd = toMessageThread (*this, onEnd) };
-    viewer = std::make_unique<platform::ScreenViewer> (getShortPath (getSocketFile (login.roomId)), login.token.toStdString(), std::move (events));
+    const auto path = getShortPath (getSocketFile (login.roomId));               // The system accepts only short paths of sockets.
+    viewer = std::make_unique<platform::ScreenViewer> (path, login.token.toStdString(), std::move (events));
 }
 
 // Tells the window which area of the picture to paint again.

@@ -92,7 +92,7 @@ private:
     // Adds the button for a demonstration. The user can't press it before customer service has opened a room.
     void addDemonstrationButton()
     {
-        demonstrationButton.styleAsInvitation();
+        demonstrationButton.styleAsMainButton();
         demonstrationButton.setEnabled (false);
         demonstrationButton.onClick = [this]
         {

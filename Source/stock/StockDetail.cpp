@@ -259,7 +259,7 @@ void Stock_Detail::updateAnalysisButton()
 }
 
 // The analysis panel at the left wants another width.
-void Stock_Detail::onPanelWidthChanged (int width) { analysisWidth = width; resized(); }
+void Stock_Detail::setPanelWidth (int width) { analysisWidth = width; resized(); }
 
 // Another user has signed in. The analysis panel opens if he had it open last time. An open panel stays open: he may have signed in from there.
 void Stock_Detail::onLoginChanged()

@@ -50,7 +50,7 @@ private:
     BaseComponent* getMainInnerPanel() const override { return view.getContent().findActiveComponent(); }
 
     void onPanelLayoutChanged() override { resized(); }
-    void onPanelWidthChanged (int width) override;
+    void setPanelWidth (int width) override;
 
     std::unique_ptr<SidebarComponent> sidebar;
     PageArea view;

@@ -107,16 +107,15 @@ void CWebComponentMgr::addBrowser (BaseBrowser& browser) { browsers.push_back (&
 void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (browsers, &browser); }
 
 // Gives a key that has no effect in the web page to the main window around the page.
-// While the page has the keyboard, the toolkit may know of no focused component.
 void CWebComponentMgr::giveKeyToMainWindow (int keyNumber, const BaseBrowser& browser)
 {
     const bool isInMainWindow = parent != nullptr && parent->isParentOf (&browser);
     auto* window = isInMainWindow ? parent->getPeer() : nullptr;
     if (window == nullptr)
         return;
-    const auto* focused = juce::Component::getCurrentlyFocusedComponent();
-    const bool isKeyboardOutsidePage = focused != nullptr && ! browser.isParentOf (focused);
-    if (! isKeyboardOutsidePage)
+    const auto* focused = juce::Component::getCurrentlyFocusedComponent();       // may be null while the page has the keyboard
+    const bool isKeyboardInPage = focused == nullptr || browser.isParentOf (focused);
+    if (isKeyboardInPage)
         parent->grabKeyboardFocus();
     window->handleKeyPress (toKeyPress (keyNumber));
 }

@@ -56,11 +56,11 @@ juce::String agreementHtml()
 
 JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 
-// Makes the window in which notices slide in and out. It is opened anew, because the base class has opened it without the style of a notice.
+// Makes the window in which notices slide in and out.
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
-    addToDesktop();
-    juce::Desktop::getInstance().getAnimator().addChangeListener (this);
+    addToDesktop();                                      // applies getDesktopWindowStyleFlags() of this class: base constructors can't call it
+    juce::Desktop::getInstance().getAnimator().addChangeListener (this);         // to close the window once a notice has slid out
 }
 
 MessagePostDialog::~MessagePostDialog()
@@ -140,14 +140,14 @@ void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
 
-// Carries out what the page of a notice asks for: another title of the window, or what belongs to the link that the user has clicked.
+// Does what the page of a notice asks for. A click on a link also closes the notice, unless the link leads to the live room.
 void MessagePostDialog::requestArrived (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
     const bool isLinkClicked = request && request->action != "setBrowserTitle";
     const bool endsNotice = isLinkClicked && request->action != "toLiveRoom";
     if (endsNotice)
-        closeWindow();
+        closeWindow();                                   // The notice begins to slide out. Its page is still there for the request.
     if (isLinkClicked)
         bringMainWindowToFront();
     handlePageRequest (text);

@@ -83,7 +83,7 @@ void PageView::timerCallback()
         showSpinner();
 }
 
-// The browser's host tells what has become of the page.
+// The browser tells what has become of the page, or of its host, the program that shows the page.
 void PageView::hostMessageArrived (const HostMessage& message)
 {
     if (message.text == page_events::visible || message.text == page_events::complete)
@@ -100,8 +100,8 @@ void PageView::hostMessageArrived (const HostMessage& message)
     }
     else if (message.text == "OnHostEnded")
     {
-        showFailure();
-        retry.cancel();                                  // The page has broken its host twice. Only the user can load it again.
+        showFailure();                                   // sets failed, too
+        retry.cancel();                                  // The browser has given up on this page. Only the user can load it again.
     }
 }
 

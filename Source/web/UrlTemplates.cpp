@@ -63,9 +63,10 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
     auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"));         // 0: no stock
     url = url.replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
-    if (isOwnServer (url))
-        return needsSignIn (address) ? juce::String() : addSkinIfMissing (removePlaceholders (fillInProgramEdition (fillInUser (url))));
-    if (isLocalFile (url))
-        url = fillInProgramEdition (url);
-    return removePlaceholders (url);
+    if (! isOwnServer (url))
+        return removePlaceholders (isLocalFile (url) ? fillInProgramEdition (url) : url);
+    if (needsSignIn (url))
+        return {};
+    url = fillInProgramEdition (fillInUser (url));
+    return addSkinIfMissing (removePlaceholders (url));
 }

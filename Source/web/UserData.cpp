@@ -13,7 +13,7 @@ namespace
 constexpr const char* functionsOfPages[] { "20001", "20002", "20003", "20004", "20005", "20006", "20007", "20008", "20074", "20075", "20076", "20077",
                                            "10125", "10126", "10127", "10129", "10162", "10164" };
 
-// Tells which of the functions that web pages offer the user may use. An unknown function is left out.
+// Lists the functions that appear in web pages, each with whether the user may use it. An unknown function is left out.
 juce::var listPermissions()
 {
     juce::Array<juce::var> permissions;

@@ -108,10 +108,10 @@ void Web_Component::showPage (Loading loading)
     userWhoSawPage = CUserMgr::getInstance()->getUserName();
 }
 
-// Loads a page, and shows the place in it where the user was when he left it.
+// Loads the panel's current page. It appears at the place where the user left it, and its address returns the state that it kept then.
 void Web_Component::loadPage (const juce::String& address, Loading loading)
 {
-    const auto lastVisit = findLastVisit();
+    const auto lastVisit = findLastVisitToCurrentPage();
     browser->setScrollPositionOfNextPage (lastVisit["WebPlace"]);
     stateKeptByPage = lastVisit["WebState"].toString();
     sendUserData (*browser);
@@ -121,7 +121,7 @@ void Web_Component::loadPage (const juce::String& address, Loading loading)
 }
 
 // Where the user was in this page before it closed. Nothing: a page is open already, or he hasn't been there.
-juce::var Web_Component::findLastVisit() const
+juce::var Web_Component::findLastVisitToCurrentPage() const
 {
     const bool isSamePage = stateToRestore["WebPage"] == nameOfPage (urlTemplate, params.code);
     if (isPageOpen() || ! isSamePage || hasChoicesOfOtherUser (stateToRestore))
@@ -295,7 +295,7 @@ juce::var Web_Component::getPageState() const
                          { "WebState", stateKeptByPage }, { "WebUser", userWhoSawPage } });
 }
 
-// Handles a key, or gives it to the web page.
+// Gives the web page the keys that scroll it or choose a link in it. Other keys are handled here.
 bool Web_Component::keyPressed (const juce::KeyPress& key)
 {
     const bool isPageDown = key.isKeyCode (juce::KeyPress::pageDownKey), isPageUp = key.isKeyCode (juce::KeyPress::pageUpKey);
@@ -305,7 +305,7 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
         sendToPage (key);
     else if (key.isKeyCode (juce::KeyPress::escapeKey) && canGoBack())
     {
-        hasPressedEscape = true;
+        hasPressedEscape = true;                         // allows goBack() to leave this panel if it has no earlier page
         browser->goBack();
     }
     else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
@@ -361,7 +361,7 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// The user has chosen a share in the web page. Unless the page is a list, other panels show this share, too.
+// The user has chosen a share in the web page. A list only remembers it. Any other page may have switched to it, and other panels show it, too.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
     if (isList())
@@ -369,8 +369,8 @@ void Web_Component::setStockLinkage (const juce::String& code)
         params.code = code;
         return;
     }
-    if (isNewStockOfPage (code))
-        rememberStockOfPage (code);
+    if (hasPageSwitchedTo (code))
+        rememberPageSwitchTo (code);
     showInOtherPanels (code);
 }
 
@@ -379,17 +379,17 @@ void Web_Component::showInOtherPanels (const juce::String& code)
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .nameOfList = params.sourceLinkage, .kindOfList = params.typeLinkage });
 }
 
-// Notes that the user has gone on to another share in the page, which needn't load again. Page Down keeps its list only if the share is in it.
-void Web_Component::rememberStockOfPage (const juce::String& code)
+// Remembers that the page has switched to another share by itself.
+void Web_Component::rememberPageSwitchTo (const juce::String& code)
 {
     if (! params.stockList.contains (code))
-        forgetListForPageDown();
+        params = {};                                     // Page Down can't go on in a list without this share.
     params.code = code;
-    shownAddress = expandUrl (urlTemplate, code);
+    shownAddress = expandUrl (urlTemplate, code);        // The page on show isn't loaded again from its own address.
 }
 
 // Whether the user has chosen another share in the page. While the panel is hidden, its page may still be about the former share.
-bool Web_Component::isNewStockOfPage (const juce::String& code) const
+bool Web_Component::hasPageSwitchedTo (const juce::String& code) const
 {
     return isMainModule && urlTemplate.contains ("#stock#") && code != params.code && ! mustShowPageLater;
 }
@@ -397,10 +397,11 @@ bool Web_Component::isNewStockOfPage (const juce::String& code) const
 // Shows the share or sector in the chart beside the page, so that the page stays open. False: there is no chart beside the page.
 bool Web_Component::showInChartBeside (StockView chart, const juce::String& code)
 {
-    if (code.isEmpty() || findParentComponentOfClass<AnalysisComponent>() == nullptr)
+    const bool isBesideChart = findParentComponentOfClass<AnalysisComponent>() != nullptr;
+    if (code.isEmpty() || ! isBesideChart)
         return false;
-    setStockLinkage (code);
-    openStockDetail (chart, code);
+    setStockLinkage (code);                              // tells the other panels which share was chosen
+    openStockDetail (chart, code);                       // switches the chart, and leaves this page open
     return true;
 }
 

@@ -57,16 +57,15 @@ private:
     void sendToPage (const juce::KeyPress& key);
     void showPage (Loading loading = loadUnlessShown);
     void loadPage (const juce::String& address, Loading loading);
-    juce::var findLastVisit() const;
-    bool isNewStockOfPage (const juce::String& code) const;
+    juce::var findLastVisitToCurrentPage() const;
+    bool hasPageSwitchedTo (const juce::String& code) const;
     void showChosenStock (const ComponentCommand& command);
     void userChanged();
     bool isPageOpen() const { return shownAddress.isNotEmpty(); }
     void leavePage();
     void forgetFormerPage();
     bool mayArticleBeOpen() const { return urlTemplate.contains ("#staysAtSignIn#"); }
-    void rememberStockOfPage (const juce::String& code);
-    void forgetListForPageDown() { params = {}; }
+    void rememberPageSwitchTo (const juce::String& code);
     void watchListChanged();
     bool showInChartBeside (StockView chart, const juce::String& code);          // false: there is none
     void leave();

@@ -115,7 +115,7 @@ void addToWatchList (const juce::String& code)
 {
     const auto security = findSecurity (code);
     if (! security.code.empty())
-        changeWatchList (getWatchLists().addStocks, { juce::String (security.code) });
+        changeWatchList (getWatchLists().addStocks, { juce::String (security.code) });                   // addStocks is a function, called in there
 }
 
 // The page gives title, address, width, height and style of the window.
@@ -255,8 +255,8 @@ bool Web_Base::handlePageRequest (const juce::String& text)
     const auto* action = findRow (actions, &Action::name, request->action);
     if (action == nullptr || request->arguments.size() < action->neededArguments)
         return false;
-    const bool isAboutFormerUser = action->changesUser && isPageOfFormerUser;
-    if (! isAboutFormerUser)
+    const bool wouldChangeWrongUser = action->changesUser && isPageOfFormerUser; // Such a request is ignored.
+    if (! wouldChangeWrongUser)
         action->run (*this, *request);                   // This may close the page's window.
     return true;
 }

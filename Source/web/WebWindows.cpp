@@ -199,7 +199,7 @@ bool WebWindow::keyPressed (const juce::KeyPress& key)
 {
     if (key == juce::KeyPress::escapeKey)
         closeRequested();
-    return true;
+    return true;                                         // After false, the toolkit would let Tab move the keyboard out of the page.
 }
 
 // Reacts to what happens in the browser, or does what the web page asks for.
@@ -224,7 +224,7 @@ void WebWindow::pageCompleted()
     if (! hasKeyboardFocus (true))
         return;
     browser->grabKeyboardFocus();
-    platform::DesktopWindows::sendKeysToFocusedPart (*browser);
+    platform::DesktopWindows::sendKeysToFocusedPart (*browser);                  // Otherwise, X11 sends keys to the page under the mouse.
 }
 
 JUCE_IMPLEMENT_SINGLETON (WebDialog)
@@ -258,20 +258,20 @@ void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::
     open (articlePage + url, { .title = title });
 }
 
-// Opens a page, unless the user wants to keep what he has typed into the present one.
-void WebDialog::open (const juce::String& url, const WebDialogParam& options)
+// Opens a page. If the window shows another page, into which the user has typed something, he is asked whether to give that up.
+void WebDialog::open (const juce::String& urlTemplate, const WebDialogParam& options)
 {
-    if (url.isEmpty())
+    if (urlTemplate.isEmpty())
         return;
-    const bool isUserTypingThere = hasUnsentText && isOpenWith (url);
-    if (isUserTypingThere)
+    const bool isSamePageWithUnsentText = hasUnsentText && isOpenWith (urlTemplate);
+    if (isSamePageWithUnsentText)
         return toFront (true);
     if (! mayLeavePage())
         return;
     cancelWeChatLogin();
-    staysBesideCharts = url == DailySpecialPageTemplate;
+    staysBesideCharts = urlTemplate == DailySpecialPageTemplate;                 // Its readers open the charts of several shares in turn.
     apply (options);
-    showPage (url);
+    showPage (urlTemplate);
 }
 
 // The user has signed in by WeChat on the page, or failed to. The window closes, and whoever has opened the page for that is told.

@@ -74,7 +74,7 @@ public:
     ~WebDialog() override;
 
     void showUrl (const juce::String& url, BaseAddress base = BaseAddress::none, const juce::String& title = {});
-    void open (const juce::String& url, const WebDialogParam& options);
+    void open (const juce::String& urlTemplate, const WebDialogParam& options);
     void buildUserInfo() { reloadForCurrentUser(); }     // which also tells the page who he is
 
     // Set by whoever opens the sign-in page, and gone with the window.

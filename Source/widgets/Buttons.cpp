@@ -160,8 +160,8 @@ juce::Colour CHvButtonEx::getTextColour (bool over, bool down) const
     return findColour (over ? skin::button::textHover : skin::button::text);
 }
 
-// For what the user is asked to accept: a large button from red at the left to orange at the right, darker under the mouse and when pressed.
-void GradientHvButton::styleAsInvitation()
+// For the most important button of a window: large, from red at the left to orange at the right, darker under the mouse and when pressed.
+void GradientHvButton::styleAsMainButton()
 {
     const juce::Colour left (0xfffc2b05), right (0xfffe733c), black = juce::Colours::black;
     setGradientColours ({ left, right }, { left.interpolatedWith (black, 0.2f), right.interpolatedWith (black, 0.2f) },

@@ -86,7 +86,7 @@ class GradientHvButton : public CHvButton
 public:
     using CHvButton::CHvButton;
     void setGradientColours (std::array<juce::Colour, 2> normal, std::array<juce::Colour, 2> over, std::array<juce::Colour, 2> down);
-    void styleAsInvitation();                            // large, from red to orange: for what the user is asked to accept
+    void styleAsMainButton();                            // large, from red to orange: for the most important button
     void paintButton (juce::Graphics&, bool over, bool down) override;
 
 private:

@@ -24,7 +24,7 @@ void AnalysisComponent::onLoginChanged()
     content.showGroup (shownGroup.getName());
 }
 
-// Shows the tab and the article that the user left open, or else the usual page with expert analyses.
+// Shows the tab that the user left open, or else the web page. This is the article that he left open, or the usual page with expert analyses.
 void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -32,13 +32,13 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
         setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), settings["MenuTabBar"]);
 
     const auto lastVisit = getStateToRestore();
-    const auto openArticle = lastVisit["ex_URL"].toString(), openTab = lastVisit["ColumnTab"].toString();
-    url = openArticle.isNotEmpty() ? openArticle : settings["url"].toString();
+    const auto articleUrl = lastVisit["ex_URL"].toString(), openTab = lastVisit["ColumnTab"].toString();
+    webPageUrl = articleUrl.isNotEmpty() ? articleUrl : settings["url"].toString();
     webPageState = lastVisit["ColumnPage"];
     if (tabBar != nullptr && openTab.isNotEmpty())
         returnToTab (openTab, lastVisit["ColumnGroup"].toString());
     else
-        showPanel (panelsOfTabs[webPageTab]);
+        showWebPage();
 }
 
 // Opens the tab that the user left open, with the group of the watch list that he saw.
@@ -75,16 +75,16 @@ void AnalysisComponent::showWebPage()
 {
     const auto formerState = showsWebPage() ? juce::var() : webPageState;
     const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .pageTitle = "专家分析"_s, .stateToRestore = formerState };
-    replacePanel ("WebBrowser", webPage, makeObject ({ { "url", url } }));
+    replacePanel ("WebBrowser", webPage, makeObject ({ { "url", webPageUrl } }));
 }
 
 void AnalysisComponent::replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings)
 {
-    const auto make = [kind] (const PanelContext& inner) { return PanelFactory::getInstance()->create (kind, inner); };
+    const auto make = [kind] (const auto& contextWithUniqueName) { return PanelFactory::getInstance()->create (kind, contextWithUniqueName); };
     if (! content.show (context, settings, make))
-        return;
+        return;                                          // The panel can't be made, and the former one stays.
     if (container != nullptr)
-        container->onPanelWidthChanged (panelWidth);
+        container->setPanelWidth (panelWidth);
     resized();
 }
 
@@ -104,7 +104,7 @@ void AnalysisComponent::showWatchList (const juce::String& group)
 {
     showList ({ .componentName = panelsOfTabs[watchListTab], .pageTitle = "自选股"_s,
                 .params = { .sourceLinkage = group, .typeLinkage = ComponentParams::watchListGroup } });
-    content.showGroup (group);                           // showList changes nothing if the panel shows another group already
+    content.showGroup (group);                           // A watch list that was open already still shows its former group.
 }
 
 // A click on a tab shows its panel. Its arrow opens a menu of the watch-list groups, if there are several.

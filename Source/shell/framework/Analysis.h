@@ -29,7 +29,7 @@ private:
     bool showsWebPage() const;
 
     InnerPanel content { *this };
-    juce::String url;
+    juce::String webPageUrl;
     juce::var webPageState;                                                      // while another tab is on show
     ShownGroup shownGroup { tabBar };                                            // in the watch list
 };

@@ -71,26 +71,26 @@ struct ClicksMoveKeyboard : juce::MouseListener
             event.eventComponent->setWantsKeyboardFocus (false);
     }
 
-    // A click gives the keyboard to the list or chart of the clicked panel, unless whatever has the keyboard keeps it.
+    // If a component has the keyboard, but doesn't keep it after this click, the list or chart of the clicked panel gets it.
     void mouseDown (const juce::MouseEvent& event) override
     {
         auto* clickedPanel = event.eventComponent->findParentComponentOfClass<BaseComponent>();
         const auto* focused = juce::Component::getCurrentlyFocusedComponent();
         if (clickedPanel == nullptr || focused == nullptr || keepsKeyboard (*focused, *event.eventComponent))
             return;
-        juce::Component::unfocusAllComponents();
-        clickedPanel->grabKeyboardFocus();
+        juce::Component::unfocusAllComponents();         // Otherwise, a button or field inside the clicked panel would keep the keyboard.
+        clickedPanel->grabKeyboardFocus();               // The panel hands the keyboard to its list or chart.
     }
-} clicksMoveKeyboard;
+} focusOnClickListener;
 }
 
 // Makes a panel that other panels can reach by its name. It begins as the user left it.
-BaseComponent::BaseComponent (const PanelContext& context) : componentName (context.componentName), groupName (context.pageTitle)
+BaseComponent::BaseComponent (const PanelContext& context) : componentName (context.componentName), titleOfPage (context.pageTitle)
 {
     setStateToRestore (context.stateToRestore);
     setOpaque (true);
     constexpr bool alsoForClicksInside = true;
-    addMouseListener (&clicksMoveKeyboard, alsoForClicksInside);
+    addMouseListener (&focusOnClickListener, alsoForClicksInside);
     if (auto* hub = CComponentMgr::getInstance())
         hub->registerComponent (componentName, *this);
 }
@@ -214,8 +214,8 @@ const ComponentParams& BaseComponent::getComponentParams()
     return inner != nullptr ? inner->getComponentParams() : params;
 }
 
-// Shows or hides this panel, which stays hidden as long as it has no stock to show, and then all panels inside.
-// These come last, as web pages load only where they can be seen.
+// Shows or hides this panel, and then the panels inside, as web pages there load only if they can be seen.
+// A panel that has no stock to show stays hidden.
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
     isShownByPage = shouldBeVisible;

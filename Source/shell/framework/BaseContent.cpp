@@ -539,7 +539,7 @@ bool BaseContent::isFoldedAway() const
     return outer != nullptr && outer->isFolded && outer->getFoldablePart() == this;
 }
 
-void BaseContent::onPanelWidthChanged (int width)
+void BaseContent::setPanelWidth (int width)
 {
     fixedWidth = width;
     layOutParent();

@@ -42,7 +42,7 @@ public:
 
     void onPanelVisibilityChanged (bool visible) override;
     void onPanelLayoutChanged() override { layOutParent(); }
-    void onPanelWidthChanged (int width) override;
+    void setPanelWidth (int width) override;
 
 private:
     enum class Part { none, first, second };
