@@ -15,15 +15,15 @@ namespace
 {
 using OnAnswer = std::function<void (const AccountAnswer&)>;
 
-// Requests that need more than the caller's fields, or aren't sent as a form.
-struct SpecialRequest
+// What is special about a request that needs more than the caller's fields, or isn't sent as a form.
+struct SpecialFeatures
 {
     int id = 0;
     ConstantText productIdField {};                      // the name of the field that takes the product id
     bool isLogin = false, isSentAsJson = false;
 };
 
-constexpr SpecialRequest specialRequests[] =
+constexpr SpecialFeatures specialRequests[] =
 {
     { .id = 10001, .isLogin = true }, { .id = 10002, .isLogin = true }, { .id = 10003, .isLogin = true }, { .id = 10004, .isLogin = true },
     { .id = 10013, .productIdField = "catid" }, { .id = 10014, .productIdField = "catid" }, { .id = 10015, .productIdField = "catid" },
@@ -71,11 +71,11 @@ juce::String makeJson (const RequestFields& fields)
 }
 
 // Adds what the server wants to know about the program. A login also names the computer, and the channel from which the program came.
-void describeProgram (RequestFields& fields, const SpecialRequest& request)
+void addFieldsAboutProgram (RequestFields& fields, const SpecialFeatures& features)
 {
-    if (request.productIdField.isNotEmpty())
-        fields.emplace_back (request.productIdField, ProductId);
-    if (request.isLogin)
+    if (features.productIdField.isNotEmpty())
+        fields.emplace_back (features.productIdField, ProductId);
+    if (features.isLogin)
     {
         fields.emplace_back ("deviceid", CUserMgr::getInstance()->getDeviceId());
         fields.emplace_back ("version", ProgramVersion);
@@ -83,10 +83,10 @@ void describeProgram (RequestFields& fields, const SpecialRequest& request)
     }
 }
 
-SpecialRequest findSpecialRequest (int id)
+SpecialFeatures findSpecialFeatures (int id)
 {
-    const auto* special = findRow (specialRequests, &SpecialRequest::id, id);
-    return special != nullptr ? *special : SpecialRequest();
+    const auto* special = findRow (specialRequests, &SpecialFeatures::id, id);
+    return special != nullptr ? *special : SpecialFeatures();
 }
 
 // Sends a request to the account server, and gives its answer to onAnswer, which may be empty.
@@ -95,16 +95,16 @@ void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFiel
     const auto server = endpoint.base.toString().toStdString();
     if (server.empty())
         return failLater (std::move (onAnswer), "未配置服务器地址"_s);
-    const auto request = findSpecialRequest (endpoint.id);
-    describeProgram (fields, request);
-    const auto content = (request.isSentAsJson ? makeJson (fields) : makeForm (fields)).toStdString();
+    const auto features = findSpecialFeatures (endpoint.id);             // An ordinary request has none.
+    addFieldsAboutProgram (fields, features);
+    const auto content = (features.isSentAsJson ? makeJson (fields) : makeForm (fields)).toStdString();
     const auto takeAnswer = toMessageThread ([onAnswer] (const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         if (onAnswer)
             onAnswer (readAnswer (json, status));
     });
     getLogger().info ("account request {}", path.toStdString());
-    if (request.isLogin)
+    if (features.isLogin)
         dvex::QZdata_postLogin (server, endpoint.port, path.toStdString(), content, takeAnswer);
     else
         dvex::QZdata_post (server, endpoint.port, path.toStdString(), content, takeAnswer);

@@ -6,8 +6,8 @@
 
 namespace
 {
-// Whether the end of the file is missing, so that the id may have lost its last digits. A whole file has the section "run" after the id.
-bool isCutOff (const boost::property_tree::ptree& file) { return file.count ("run") == 0; }
+// Whether the end of the file is missing. A whole file has the section "run" at its end.
+bool isEndMissing (const boost::property_tree::ptree& file) { return file.count ("run") == 0; }
 
 // Reads from channel.ini where the user downloaded the program. Without this file, the usual channel is meant.
 Channel readChannelFile()
@@ -23,7 +23,7 @@ Channel readChannelFile()
     }
     Channel channel;
     channel.name = decodeGbk (file.get ("channel.name", std::string()));
-    if (! isCutOff (file))
+    if (! isEndMissing (file))                           // else the id may have lost its last digits
         channel.id = file.get ("channel.id", channel.id);
     return channel;
 }

@@ -14,7 +14,7 @@ namespace
 constexpr int indicatorType = 0;
 
 // How the user got a function, as bits of FunctionSource. The server numbers the ways to get one, and their combinations, from 1 to 7.
-int sourcesOfOrigin (int origin)
+int getSources (int origin)
 {
     constexpr int sources[] { accountSource, giftSource, otherSource, accountSource | giftSource, accountSource | otherSource,
                               giftSource | otherSource, accountSource | giftSource | otherSource };
@@ -22,14 +22,14 @@ int sourcesOfOrigin (int origin)
     return isKnown ? sources[origin - 1] : accountSource;
 }
 
-// An entry of the user's rights: a function of the program, whether he may use it, and the web page or telephone number that offers it.
+// Reads a function of the program: how the user got it (its sources), whether he may use it, and the web page or phone number that offers it.
 FunctionRecord readFunction (const juce::var& entry)
 {
     FunctionRecord function;
     function.code = readText (entry, "code");
     function.name = readText (entry, "name");
     function.type = readInt (entry, "ptype");
-    function.sources = sourcesOfOrigin (readInt (entry, "pfrom"));
+    function.sources = getSources (readInt (entry, "pfrom"));
     function.usable = ! readBool (entry, "disabled");
     const bool leadsToPhone = readInt (entry, "clickType") == static_cast<int> (ClickAction::phone);
     function.clickAction = leadsToPhone ? ClickAction::phone : ClickAction::address;

@@ -62,7 +62,7 @@ static bool isTooDeep (const juce::String& json)
     return depth > deepest;
 }
 
-// The parser has split some emoji into two halves. This joins them in all texts of a JSON value, as every conversion from UTF-16 does.
+// The parser has split some emoji into two halves. Converting a text to UTF-16 and back joins them. This is done for all texts in the value.
 static void repairEmoji (juce::var& value)
 {
     if (value.isString())

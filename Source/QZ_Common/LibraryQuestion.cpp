@@ -13,7 +13,7 @@ void LibraryQuestion::ask (Call newCall)
     askAgain();
 }
 
-void LibraryQuestion::askAgain() { forgetFailures(); send(); }
+void LibraryQuestion::askAgain() { forgetEarlierFailures(); send(); }
 
 struct LibraryQuestion::Answer
 {
@@ -76,12 +76,12 @@ void LibraryQuestion::answerArrived (const Answer& answer)
     askAgainLater();
 }
 
-// Gives an answer to the owner, who may refuse it, or destroy this question.
+// Gives an answer to the owner. He may destroy this question, or refuse the answer by askAgainLater, which sets `answered` to false.
 void LibraryQuestion::giveToOwner (const juce::var& answer)
 {
     const juce::WeakReference<LibraryQuestion> self (this);
     answered = true;
     callSafely (takeAnswer, answer);
-    if (self != nullptr && ! wasAnswerRefused())
-        forgetFailures();
+    if (self != nullptr && answered)
+        forgetEarlierFailures();
 }

@@ -37,12 +37,11 @@ public:
 private:
     void send();
     void setFailing (bool failsNow);
-    void forgetFailures() { setFailing (false); nextTry.resetPause(); }
+    void forgetEarlierFailures() { setFailing (false); nextTry.resetPause(); }
     struct Answer;
     static Answer readAnswer (const std::string& json, dvex::getter_indicator status);
     void answerArrived (const Answer& answer);
     void giveToOwner (const juce::var& answer);
-    bool wasAnswerRefused() const { return ! answered; }         // by askAgainLater()
 
     std::shared_ptr<Take> takeAnswer;
     std::shared_ptr<std::function<void()>> tellFailure;

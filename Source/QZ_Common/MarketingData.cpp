@@ -18,15 +18,14 @@ void CMarketingDataBase::arrived (const juce::var& answer)
         listener->dataArrived();
 }
 
-// Returns the adverts for the current user. The server numbers them by groups of users.
+// Returns the adverts for the group of the current user: visitors, registered users, or those who have paid for one of the editions.
 juce::var CMarketingDataBase::getAdvertsForUser() const
 {
-    constexpr int visitors = 1, registeredUsers = 2;
-    const int level = CUserMgr::getInstance()->getUserLevel(), groupOfPayingUsers = editionOfLevel (level);
-    const bool isPayingUser = groupOfPayingUsers != 0;
+    constexpr int visitors = 1, registeredUsers = 2, noPaidEdition = 0;
+    const int level = CUserMgr::getInstance()->getUserLevel(), paidEdition = editionOfLevel (level);
     int group = visitors;
-    if (isPayingUser)
-        group = groupOfPayingUsers;
+    if (paidEdition != noPaidEdition)
+        group = paidEdition;                             // The group has the same number as the edition.
     else if (level == account_levels::registered)
         group = registeredUsers;
     return result[juce::Identifier (juce::String (group))];

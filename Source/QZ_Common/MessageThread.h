@@ -15,15 +15,14 @@ template <typename Object> auto makeWeakReference (Object& object)
 // Returns a function that any thread may call. It runs the given function on the message thread, if the receiver still lives then.
 template <typename Receiver, typename Function> auto toMessageThread (Receiver& receiver, Function function)
 {
-    const auto sharedFunction = std::make_shared<Function> (std::move (function));
-    auto runIfReceiverLives = [weakReceiver = makeWeakReference (receiver), sharedFunction] (const auto&... arguments)
+    const auto sharedFunction = std::make_shared<Function> (std::move (function));               // not copied for each call
+    return [weakReceiver = makeWeakReference (receiver), sharedFunction] (const auto&... arguments)
     {
-        if (auto* livingReceiver = weakReceiver.get())
-            (*sharedFunction) (static_cast<Receiver&> (*livingReceiver), arguments...);
-    };
-    return [runIfReceiverLives] (const auto&... arguments)
-    {
-        juce::MessageManager::callAsync ([runIfReceiverLives, ...copies = arguments] { runIfReceiverLives (copies...); });
+        juce::MessageManager::callAsync ([weakReceiver, sharedFunction, ...copies = arguments]
+        {
+            if (auto* livingReceiver = weakReceiver.get())                       // of a component, this is only a juce::Component*
+                (*sharedFunction) (static_cast<Receiver&> (*livingReceiver), copies...);
+        });
     };
 }
 
@@ -77,14 +76,14 @@ private:
     int latest = 0;
 };
 
-// Returns a function that passes an answer on to its receiver, unless there has been a newer request.
+// Starts a new request. Returns a function that passes the answer on to the receiver, unless there has been a newer request by then.
 template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
 {
     const int number = requests.startNew();
-    const auto takeIfLatest = [&requests, number, takeAnswer] (Receiver& sameReceiver, const auto&... answer)
+    const auto takeIfLatest = [&requests, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
     {
         if (requests.isLatest (number))
-            std::invoke (takeAnswer, sameReceiver, answer...);
+            std::invoke (takeAnswer, livingReceiver, answer...);
     };
-    return toMessageThread (receiver, takeIfLatest);
+    return toMessageThread (receiver, takeIfLatest);     // calls takeIfLatest with the receiver, if that still lives
 }

@@ -9,7 +9,7 @@ CBuryPopupMenu::CBuryPopupMenu (juce::Component* owner) : ownerName (owner != nu
 void CBuryPopupMenu::addItem (int id, const juce::String& text, bool enabled, bool ticked)
 {
     menu.addItem (id, text, enabled, ticked);
-    recordedTexts[id] = text;
+    itemTexts[id] = text;
 }
 
 void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juce::String& key, bool ticked)
@@ -19,10 +19,10 @@ void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juc
     item.isTicked = ticked;
     item.shortcutKeyDescription = key;
     menu.addItem (std::move (item));
-    recordedTexts[id] = text;
+    itemTexts[id] = text;
 }
 
-// Adds an item that opens another menu. What the user chooses there is also recorded.
+// Adds an item that opens another menu. The usage records also tell what the user chooses there, but contain no private texts.
 void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut)
 {
     juce::PopupMenu::Item item (text);
@@ -30,17 +30,17 @@ void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu&
     item.shortcutKeyDescription = shortcut;
     item.subMenu = std::make_unique<juce::PopupMenu> (subMenu.menu);
     menu.addItem (std::move (item));
-    for (auto& [id, itemText] : subMenu.recordedTexts)
-        recordedTexts[id] = subMenu.getTextForUsageRecords (itemText);
+    for (auto& [id, itemText] : subMenu.itemTexts)
+        itemTexts[id] = subMenu.replaceIfPrivate (itemText);
 }
 
-void CBuryPopupMenu::clear() { menu.clear(); recordedTexts.clear(); }
+void CBuryPopupMenu::clear() { menu.clear(); itemTexts.clear(); }
 
 // Adds the text of the chosen item and the name of the menu's owner to the usage records.
 void CBuryPopupMenu::addToUsageRecords (int chosenId) const
 {
-    if (const auto text = recordedTexts.find (chosenId); text != recordedTexts.end())
-        reportClick (getTextForUsageRecords (text->second), { ownerName });
+    if (const auto text = itemTexts.find (chosenId); text != itemTexts.end())
+        reportClick (replaceIfPrivate (text->second), { ownerName });
 }
 
 // Shows the menu, and returns the id of the item that the user chooses, or 0. While another user signs in, no menu opens.

@@ -15,7 +15,7 @@ public:
     void addSeparator() { menu.addSeparator(); }
     void addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut = {});
     void clear();
-    bool isEmpty() const { return recordedTexts.empty(); }
+    bool isEmpty() const { return itemTexts.empty(); }
 
     int show();                                          // at the mouse; 0 nothing chosen
 
@@ -32,10 +32,10 @@ public:
 private:
     void showAndRecord (const juce::PopupMenu::Options& options, std::function<void (int id)> onClosed);
     void addToUsageRecords (int chosenId) const;
-    juce::String getTextForUsageRecords (const juce::String& text) const { return textForUsageRecords.isNotEmpty() ? textForUsageRecords : text; }
+    juce::String replaceIfPrivate (const juce::String& text) const { return textForUsageRecords.isNotEmpty() ? textForUsageRecords : text; }
 
     juce::PopupMenu menu;
-    std::map<int, juce::String> recordedTexts;           // by the ids of the items, for the usage records
+    std::map<int, juce::String> itemTexts;           // by the ids of the items, for the usage records
     juce::String ownerName;
 };
 

@@ -53,7 +53,7 @@ private:
     void runNow() { resetPause(); timerCallback(); }
     void timerCallback() override
     {
-        cancel();
+        cancel();                                        // else the timer would call this function again and again
         timeOfLatestTry = juce::Time::getMillisecondCounter();
         tryAgain();
     }

@@ -5,9 +5,9 @@
 
 v1::ObjInfo findSecurity (const juce::String& code)
 {
-    constexpr int distanceInMarketList = 0;
+    constexpr int securityItself = 0;                    // 1 or -1: the next or the previous one in the list of the market
     v1::ObjInfo security;
-    v1::QZdata_GetGoodsinfo (security, code.toStdString(), distanceInMarketList);
+    v1::QZdata_GetGoodsinfo (security, code.toStdString(), securityItself);
     return security;
 }
 

@@ -7,6 +7,7 @@
 
 JUCE_IMPLEMENT_SINGLETON (TradeCalendar_Mgr)
 
+// Follows the Shanghai index (SH000001), because the time of its quotes tells when a new trading day begins.
 TradeCalendar_Mgr::TradeCalendar_Mgr()
     : feed (calendar::subscribe, calendar::unsubscribe),
       indexQuotes ("SH000001", [this] (const norvek::GluedQuote& quote) { indexQuoteArrived (IFullQuoteStock::to_dyna (quote).time); })

@@ -76,6 +76,7 @@ void CBuriedPointMgr::addRecord (const juce::String& pageName)
         records.push_back ({ pageName.toStdString(), CUserMgr::getInstance()->getUserId().toStdString(), getNow() });
 }
 
+// Sends the records of which pages the user has opened since the last time.
 void CBuriedPointMgr::timerCallback()
 {
     if (! records.empty())

@@ -100,7 +100,7 @@ void carryOutPendingChange()
     else
         switchUser (change);
     loadUserData();
-    connectIfVisitor (change);
+    connectIfVisitor (change);                           // A user who signs in was connected to the market before this change.
     tellStatisticsWhoUsesProgram();
     signInCallbacks.call (change.showHomePage);
 }

@@ -123,7 +123,7 @@ size_t getLength (std::string_view segment) { return hasLength (getKind (segment
 bool hasPictureSize (juce::uint8 kind) { return kind >= 0xc0 && kind < 0xd0 && kind != 0xc4 && kind != 0xc8 && kind != 0xcc; }
 
 // Finds the segment of a JPEG that contains the height and width of the picture. Empty: there is none.
-std::string_view findPictureSize (std::string_view jpeg)
+std::string_view findSegmentWithSize (std::string_view jpeg)
 {
     constexpr size_t signatureLength = 2, shortestWithSize = 9;
     jpeg.remove_prefix (signatureLength);
@@ -136,11 +136,11 @@ std::string_view findPictureSize (std::string_view jpeg)
     return {};
 }
 
-// Decodes a JPEG, unless it is too large.
+// Decodes a JPEG, unless it is too large. It is decoded in small pieces, so that one that takes too long can be given up.
 juce::Image readJpeg (std::string_view content)
 {
     constexpr size_t heightPlace = 5, widthPlace = 7;
-    const auto segment = findPictureSize (content);
+    const auto segment = findSegmentWithSize (content);
     if (segment.empty() || isTooLarge (readNumber (segment, widthPlace), readNumber (segment, heightPlace)))
         return {};
     return decodeWithGtk ("jpeg", content, jpegPieceLength);
@@ -226,9 +226,9 @@ void WebImageCache::fetch (const juce::String& address, std::function<void (cons
 {
     const auto path = getPath (address);
     constexpr int mostColons = 2;                        // as in "https://server:443/picture.png"
-    const bool hasTooManyColons = address.retainCharacters (":").length() > mostColons;
-    if (path.isEmpty() || hasTooManyColons)
-        return callLater (getProgramReceiver(), [onFetched] { onFetched ({}); });
+    const bool isValidAddress = path.isNotEmpty() && address.retainCharacters (":").length() <= mostColons;
+    if (! isValidAddress)
+        return callLater (getProgramReceiver(), [onFetched] { onFetched ({}); });                // unless the program has ended by then
     const juce::URL url (address);
     const auto server = url.getScheme() + "://" + url.getDomain();
     const int usualPort = url.getScheme() == "http" ? 80 : 443, port = url.getPort() != 0 ? url.getPort() : usualPort;

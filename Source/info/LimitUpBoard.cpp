@@ -120,7 +120,7 @@ void LimitUp_BlockAnalysis::limitUpDataChanged()
     table.deselectAllRows();
     if (getNumRows() > 0)
         chooseDefaultSector();
-    else if (! data.hasFailed())
+    else if (! data.hasFailed())                         // After a failure, the sector stays chosen until the list can be loaded.
         chooseNoSector();
 }
 

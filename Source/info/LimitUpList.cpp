@@ -24,17 +24,17 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
     addAndMakeVisible (list);
     lookAndFeelChanged();
 
-    const auto state = getStateToRestore();
-    latestKnownEvent = readInt (state, "NewestRow", noEvent);
-    selectedEvent = readInt (state, "SelectedRow", noEvent);
-    positionToRestore = readInt (state, "Scrolled");
+    const auto state = getStateToRestore();              // The server numbers the rows. The state contains the numbers of two rows.
+    numberOfNewestRow = readInt (state, "NewestRow", noRow);
+    numberOfSelectedRow = readInt (state, "SelectedRow", noRow);
+    positionToRestore = readInt (state, "Scrolled");     // when the rows are there
     data.listener = this;
     data.requestStockList();
 }
 
 juce::var LimitUp_InfoComponent::getPageState() const
 {
-    return makeObject ({ { "NewestRow", latestKnownEvent }, { "SelectedRow", selectedEvent }, { "Scrolled", getScrollPosition() } });
+    return makeObject ({ { "NewestRow", numberOfNewestRow }, { "SelectedRow", numberOfSelectedRow }, { "Scrolled", getScrollPosition() } });
 }
 
 // How far the list is scrolled down. Until its rows are there, it is where the user left it on his last visit.
@@ -49,35 +49,35 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
         drawFailure (g, list.getBounds());
 }
 
-// Shows new events at the top of the list. The user still sees the events that he saw before.
+// Shows new rows at the top of the list. The user still sees the rows that he saw before.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
-    const int formerPosition = getScrollPosition();
+    const int formerPosition = getScrollPosition();      // at first, the position from the user's last visit (positionToRestore)
     list.updateContent();
     list.repaint();
     if (hasLoadingFailed())
         return;
-    scrollBelowNewEvents (formerPosition, latestKnownEvent);
+    scrollBelowNewRows (formerPosition, numberOfNewestRow);
     positionToRestore = nothingToRestore;
-    updateLatestEvent();
-    list.selectRow (findRow (data.getStocks(), selectedEvent), withoutScrolling);
+    updateNewestRow();
+    list.selectRow (findRow (data.getStocks(), numberOfSelectedRow), withoutScrolling);
 }
 
-// Scrolls to the events that the user saw before new ones came in at the top. At the top of the list, he sees the new ones.
-void LimitUp_InfoComponent::scrollBelowNewEvents (int formerPosition, int formerLatestEvent)
+// Scrolls to the rows that the user saw before new ones came in at the top. At the top of the list, he sees the new ones.
+void LimitUp_InfoComponent::scrollBelowNewRows (int formerPosition, int formerNewestRow)
 {
-    const int numNewEvents = findRow (data.getStocks(), formerLatestEvent);
-    if (formerPosition > 0 && numNewEvents >= 0)
-        list.getViewport()->setViewPosition (0, formerPosition + numNewEvents * rowHeight);
+    const int numNewRows = findRow (data.getStocks(), formerNewestRow);
+    if (formerPosition > 0 && numNewRows >= 0)
+        list.getViewport()->setViewPosition (0, formerPosition + numNewRows * rowHeight);
 }
 
-// Remembers the number of the latest event. If it has become lower, a new day has begun, and no event is selected any longer.
-void LimitUp_InfoComponent::updateLatestEvent()
+// Remembers the number of the newest row. If it has become lower, a new day has begun, and no row is selected any longer.
+void LimitUp_InfoComponent::updateNewestRow()
 {
-    const int formerLatestEvent = latestKnownEvent;
-    latestKnownEvent = getNumRows() > 0 ? data.getStocks().front().rowNum : noEvent;
-    if (latestKnownEvent < formerLatestEvent)
-        selectedEvent = noEvent;
+    const int formerNewestRow = numberOfNewestRow;
+    numberOfNewestRow = getNumRows() > 0 ? data.getStocks().front().rowNum : noRow;
+    if (numberOfNewestRow < formerNewestRow)
+        numberOfSelectedRow = noRow;
 }
 
 void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)
@@ -106,19 +106,19 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
     g.fillRect (0, height - 1, width, 1);
 }
 
-// Selects the clicked event. The second click of a double click selects nothing, as another event may have come under the mouse.
+// Selects the clicked row by its number from the server. The second click of a double click selects nothing: the rows may have moved.
 void LimitUp_InfoComponent::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
     const bool isSecondClick = event.getNumberOfClicks() > 1;
     if (! isSecondClick && juce::isPositiveAndBelow (row, getNumRows()))
-        selectedEvent = data.getStocks()[static_cast<size_t> (row)].rowNum;
+        numberOfSelectedRow = data.getStocks()[static_cast<size_t> (row)].rowNum;
     reportRowClick();
 }
 
-// Opens the selected share.
+// Opens the share that the first click has selected. Since then, another row may have come under the mouse.
 void LimitUp_InfoComponent::listBoxItemDoubleClicked (int, const juce::MouseEvent&)
 {
-    const int selectedRow = findRow (data.getStocks(), selectedEvent);
+    const int selectedRow = findRow (data.getStocks(), numberOfSelectedRow);
     if (selectedRow < 0)
         return;
     const auto& code = data.getStocks()[static_cast<size_t> (selectedRow)].stockCode;

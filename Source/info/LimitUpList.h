@@ -19,8 +19,8 @@ public:
 private:
     void limitUpDataChanged() override;
     int  getScrollPosition() const;
-    void scrollBelowNewEvents (int formerPosition, int formerLatestEvent);
-    void updateLatestEvent();
+    void scrollBelowNewRows (int formerPosition, int formerNewestRow);
+    void updateNewestRow();
     bool hasLoadingFailed() { return getNumRows() == 0 && data.hasFailed(); }
 
     int  getNumRows() override { return static_cast<int> (data.getStocks().size()); }
@@ -30,8 +30,8 @@ private:
     void reportRowClick() const;
 
     LimitUp_InfoData data;
-    static constexpr int noEvent = -1, nothingToRestore = 0;
-    int latestKnownEvent = noEvent, selectedEvent = noEvent;             // numbers of the server, which begin with 1 each day
+    static constexpr int noRow = -1, nothingToRestore = 0;
+    int numberOfNewestRow = noRow, numberOfSelectedRow = noRow;          // numbers of the server, which begin with 1 each day
     int positionToRestore = nothingToRestore;            // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };

@@ -74,7 +74,7 @@ void LiveData::followLessons (JsonFeed& lessons)
     resumedSubscription = lessons.resumed.subscribe ([this] { lessonQuestion.askAgain(); coverQuestion.askAgain(); });
 }
 
-// The server has described the lesson in the user's room, or there is nothing new about it.
+// Takes a message of the server about the lesson in the user's room. A void message brings no news. The listener is called after each message.
 void LiveData::takeLesson (const juce::var& lesson)
 {
     const bool hasNews = ! lesson.isVoid();

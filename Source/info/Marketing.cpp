@@ -19,14 +19,14 @@ public:
     }
 
 private:
-    // Shows the dialog over the main window, once. It is shown before it is added to that window, or else it would take the keyboard.
+    // Shows the dialog over the main window, once. It is made visible first and then added to the window, so that it doesn't take the keyboard.
     void showDialog()
     {
         if (wasShown || mainWindow == nullptr)
             return;
         wasShown = true;
         auto& dialog = dialogWithAdverts->dialog;
-        dialog.showNonModal();
+        dialog.showNonModal();                           // makes it visible
         const juce::Point nearMiddle (mainWindow->getWidth() / 3, static_cast<int> (mainWindow->getHeight() / 2.3));
         dialog.setTopLeftPosition (nearMiddle);
         mainWindow->addChildComponent (dialog);

@@ -41,7 +41,7 @@ CNewsListView::CNewsListView (const PanelContext& context, NewsListData::Kind it
 // When the user comes back to the page, he goes on reading where he was. At the beginning of the list, there is nothing to remember.
 juce::var CNewsListView::getPageState() const
 {
-    const auto article = findTopArticle().id;
+    const auto article = findTopArticleIfScrolled().id;
     if (article.isEmpty())
         return {};
     return makeObject ({ { "List", makeObject ({ { "Article", article }, { "Scrolled", list.getViewport()->getViewPositionY() } }) } });
@@ -60,7 +60,7 @@ void CNewsListView::refresh()
 void CNewsListView::listWasScrolled() { rememberTopArticle(); requestArticlesInSight(); }
 
 // The first article that the user sees. Its id is empty if the list isn't scrolled, or if the article hasn't come yet.
-CNewsListView::TopArticle CNewsListView::findTopArticle() const
+CNewsListView::TopArticle CNewsListView::findTopArticleIfScrolled() const
 {
     const int row = getTopRow();
     const auto* article = data.getRecord (row);

@@ -27,8 +27,8 @@ private:
 
     struct TopArticle { juce::String id {}; int row = 0; };
     int  getTopRow() const;
-    TopArticle findTopArticle() const;
-    void rememberTopArticle() { topArticle = findTopArticle(); }
+    TopArticle findTopArticleIfScrolled() const;
+    void rememberTopArticle() { topArticle = findTopArticleIfScrolled(); }
     void requestArticlesInSight() { data.request (getTopRow()); }
     void refresh();
     void returnTo (const juce::String& article, int scrollPosition);

@@ -31,7 +31,7 @@ std::optional<CStarsData::stValue> readValue (const juce::var& quote)
 }
 }
 
-// Shows the sectors of another list, or of another day. An empty date stands for today.
+// Shows another list of sectors (a "block"), or another day. An empty date stands for today.
 void CStarsData::setBlock (const juce::String& newBlock, const juce::String& newDate)
 {
     const bool isShown = newBlock == blockId && newDate == date;
@@ -47,7 +47,7 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
 
     const bool isPastDay = date.isNotEmpty();
     if (isPastDay)
-        return askForPastDay();
+        return askForPastDay();                          // The timer may run on: refresh does nothing for a past day.
     refresh();
     startTimer (refreshInterval);
 }
@@ -66,7 +66,7 @@ void CStarsData::refresh()
         askForLiveList (field, requestNumber);
 }
 
-// Asks for the strength of all sectors, or for their force.
+// Asks for one field of all sectors: how much their prices have changed (strengthField), or how much they are traded (forceField).
 void CStarsData::askForLiveList (int field, int requestNumber)
 {
     const LabelExSort wantedList { .blockId = blockId.toStdString(), .fieldId = field, .count = mostSectors };
@@ -110,7 +110,7 @@ void CStarsData::showLiveLists()
     setValues (std::move (sectors));
 }
 
-// Asks how strong the sectors were on the past day. takePastDay gets the answer.
+// Asks how strong the sectors were on the past day.
 void CStarsData::askForPastDay()
 {
     pastDayQuestion.ask ([block = blockId.toStdString(), day = date.toStdString()] (JsonCallback callback)

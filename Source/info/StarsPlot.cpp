@@ -15,7 +15,7 @@ constexpr float axisFont = 16.0f, nameFont = 20.0f;
 
 bool isZero (double value) { return std::abs (value) <= std::numeric_limits<double>::epsilon(); }
 
-// How many values are written under the horizontal axis besides the highest. They have two decimals, so few of them differ if all are close.
+// How many values are written under the horizontal axis besides the highest. The closer the highest is to the lowest, the fewer there are.
 int countTicksBelowHighest (double highestMinusLowest)
 {
     for (const auto& [limit, count] : { std::pair (0.0001, 0), std::pair (0.002, 1), std::pair (0.004, 2), std::pair (0.01, 3) })
@@ -194,7 +194,7 @@ void CStarsMainBlock::mouseUp (const juce::MouseEvent& event)
     const bool wasBubblePressed = findBubble (pressedCode) != nullptr;
     const bool wasDraggedAway = event.mouseWasDraggedSinceMouseDown() && hoveredCode != pressedCode;
     if (event.mods.isLeftButtonDown() && wasBubblePressed && ! wasDraggedAway)
-        runCallback (onBlockClicked, pressedCode);
+        runCallback (onSectorClicked, pressedCode);
 }
 
 void CStarsMainBlock::paint (juce::Graphics& g)

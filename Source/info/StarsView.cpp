@@ -13,7 +13,7 @@ namespace
 {
 constexpr const char* allSectorsIndex = "QZ885520";
 constexpr int titleHeight = 26, strengthWidth = 70, forceHeight = 40;
-const juce::String strengthLabel = "强度:"_s, placeForStrength = "    ", forceLabel = "  力度:"_s;
+const juce::String strengthLabel = "强度:"_s, blanksIfUnknown = "    ", forceLabel = "  力度:"_s;
 
 int64_t midnightOf (Day day) { return juce::Time (day.year(), day.month() - 1, day.day(), 0, 0).toMilliseconds() / 1000; }
 }
@@ -57,7 +57,7 @@ void CStarsTitle::paint (juce::Graphics& g)
     drawFromLeft (selectedName, skin::hotSpot::selectedBlock, 15);
     g.setFont (makeYaHeiFont (16.0f));
     area.removeFromBottom (2);                           // on one line with the larger text
-    const juce::String strength = value ? formatFixed (value->strength, 2) : placeForStrength;
+    const juce::String strength = value ? formatFixed (value->strength, 2) : blanksIfUnknown;
     const bool isWeak = value && value->strength < 0;
     drawFromLeft (strengthLabel, skin::hotSpot::selectedBlock);
     drawFromLeft (strength, isWeak ? skin::hotSpot::weak : skin::hotSpot::strong, 10);
@@ -68,11 +68,11 @@ void CStarsTitle::paint (juce::Graphics& g)
 
 CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
 {
-    needsStock = false;                                  // the chart stays when no sector is selected
+    needsStock = false;                                  // The page shows a chart of many sectors, also while none of them is selected.
     for (auto* part : std::initializer_list<juce::Component*> { &title, &xAxis, &yAxis, &plot })
         addAndMakeVisible (part);
     title.dateBar.onDateChanged = [this] { pickDay(); };
-    plot.onBlockClicked = [this] (const juce::String& sector) { pickSector (sector); };
+    plot.onSectorClicked = [this] (const juce::String& sector) { pickSector (sector); };
     data.listener = this;
     indexQuote.onQuoteChanged = [this] { quoteChanged(); };
     indexQuote.setCode (allSectorsIndex);

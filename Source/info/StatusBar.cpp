@@ -41,10 +41,10 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
     setOpaque (true);
     searchField.setBorder ({});
     searchField.setFont (getSearchFont());
-    searchField.setKeyboardSpirit (&searchList);
+    searchField.setMatchList (&searchList);              // the list of what the typed text may mean
     searchField.listener = this;
     searchList.listener = this;
-    MyEditor::statusSearchEditor = &searchField;
+    MyEditor::statusSearchEditor = &searchField;         // Other search fields tell it when not to take keys that are typed elsewhere.
     addAndMakeVisible (searchField);
     for (const auto* code : shownIndices)
         addAndMakeVisible (*indices.emplace_back (std::make_unique<Quote_Label> (code)));
@@ -148,19 +148,19 @@ void StatusComponent::timerCallback()
 
 void StatusComponent::resized()
 {
-    constexpr int marginOfIndices = 20, gapBeforeClock = 5, gapBeforeSearch = 20, lineHeight = 2;
+    constexpr int marginOfIndices = 20, gapBeforeClock = 5, gapBeforeSearch = 20, lineThickness = 2;
     auto lower = getLocalBounds();
     auto upper = lower.removeFromTop (upperHeight).reduced (marginOfIndices, 0);
     const int indexWidth = upper.getWidth() / static_cast<int> (indices.size());
     for (const auto& index : indices)
         index->setBounds (index == indices.back() ? upper : upper.removeFromLeft (indexWidth));
-    lower = lower.withTrimmedTop (lineHeight).reduced (margin, 0);
+    lower = lower.withTrimmedTop (lineThickness).withTrimmedRight (margin);
     clockArea = lower.removeFromRight (clockWidth);
     lower.removeFromRight (gapBeforeClock);
     searchField.setBounds (lower.removeFromRight (searchWidth).withSizeKeepingCentre (searchWidth, searchHeight));
     lower.removeFromRight (gapBeforeSearch);
     const int riskTextWidth = getTextWidth (riskLink.getFont(), riskLink.getButtonText());
-    riskLink.setBounds (lower.removeFromLeft (riskTextWidth + margin).withLeft (0));             // its left margin reaches to the edge
+    riskLink.setBounds (lower.removeFromLeft (margin + riskTextWidth + margin));
     news.setBounds (lower);
 }
 

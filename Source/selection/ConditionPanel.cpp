@@ -81,7 +81,7 @@ void CSelectStockCondition::createSignalRow (bool singleChoice)
 }
 
 // Adds the row 叠加条件, whose conditions narrow the list further. Either one of them can be on, or any number.
-void CSelectStockCondition::createOverlayRow (bool singleChoice, const std::vector<ChoiceItem>& items)
+void CSelectStockCondition::createFurtherRow (bool singleChoice, const std::vector<ChoiceItem>& items)
 {
     if (singleChoice)
         overlayRow = std::make_unique<CRadioChoice> ("叠加条件 :"_s, items, radioCellWidth);
@@ -124,9 +124,9 @@ SelectStockChoices CSelectStockCondition::completeChoices()
 {
     auto choices = getChoices();
     if (choices.ranges.isEmpty())
-        choices.ranges = committedChoices.ranges;
+        choices.ranges = confirmedChoices.ranges;
     if (choices.signals.isEmpty())
-        choices.signals = committedChoices.signals;
+        choices.signals = confirmedChoices.signals;
     setChoices (choices);
     return choices;
 }
@@ -145,10 +145,10 @@ void CSelectStockCondition::setChoices (const SelectStockChoices& choices)
 }
 
 // Shows these choices, which count as confirmed by the user.
-void CSelectStockCondition::setCommittedChoices (const SelectStockChoices& choices)
+void CSelectStockCondition::setConfirmedChoices (const SelectStockChoices& choices)
 {
     setChoices (choices);
-    committedChoices = choices;
+    confirmedChoices = choices;
 }
 
 // 确定 was clicked. The page may still complete the choices, so they are remembered afterwards.
@@ -157,7 +157,7 @@ void CSelectStockCondition::confirmChoices()
     const SafePointer self (this);
     runCallback (onConfirm);
     if (self != nullptr)
-        committedChoices = getChoices();
+        confirmedChoices = getChoices();
 }
 
 // While the server chooses the shares, the user can't change the conditions.

@@ -1,5 +1,5 @@
 // The conditions over a pool of shares: rows of choices with 确定 and a link that restores them. The page says which rows there
-// are, gives the panel its place with setBoundsForWidth and asks for the shares. Committed choices are those that the user has confirmed.
+// are, gives the panel its place with setBoundsForWidth and asks for the shares.
 #pragma once
 
 #include "selection/ChoiceRows.h"
@@ -24,27 +24,27 @@ public:
     // Rows, from the top
     void createRangeRow();                                                                       // 选股范围
     void createSignalRow (bool singleChoice);                                                    // 特色指标
-    void createOverlayRow (bool singleChoice, const std::vector<ChoiceItem>& items = getDefaultOverlays());        // 叠加条件
+    void createFurtherRow (bool singleChoice, const std::vector<ChoiceItem>& items = getDefaultOverlays());        // 叠加条件
     void createSTRow();
     void createSaveButton();                                                                     // hidden at first
-    void setOverlayPerLine() { overlayRow->maxPerLine = 6; }
+    void showSixFurtherConditionsPerLine() { overlayRow->maxPerLine = 6; }
     void setToggleCellWidth (int width) { toggleCellWidth = width; }                             // before the rows are made
 
-    std::function<void()> onConfirm;                     // 确定; the choices are committed afterwards
+    std::function<void()> onConfirm;                     // 确定; the choices are confirmed afterwards
     std::function<void()> onRestoreDefault;              // the link was clicked: the page restores its defaults
     std::function<void()> onSaveCombination;
 
     // Parts without a row are empty when read and left alone when set.
     SelectStockChoices getChoices() const;
-    SelectStockChoices completeChoices();                // the committed ranges and signals are chosen again where there are none
+    SelectStockChoices completeChoices();                // the confirmed ranges and signals are chosen again where there are none
     void setChoices (const SelectStockChoices& choices);
-    void setCommittedChoices (const SelectStockChoices& choices);
-    const SelectStockChoices& getCommittedChoices() const { return committedChoices; }
+    void setConfirmedChoices (const SelectStockChoices& choices);
+    const SelectStockChoices& getConfirmedChoices() const { return confirmedChoices; }
 
     // The same for the signal alone, where only one can be on. An empty text: none is
     juce::String getSelectedSignal() const { return getChoices().signals[0]; }
     void setSelectedSignal (const juce::String& signal) { signalRow->setChoices (signal); }
-    juce::String getCommittedCondition() const { return committedChoices.signals[0]; }
+    juce::String getConfirmedSignal() const { return confirmedChoices.signals[0]; }
 
     void setRestoreText (const juce::String& text) { restoreLink.setButtonText (text); }         // "恢复默认"
     void setChoicesEnabled (bool enabled);
@@ -76,7 +76,7 @@ private:
     std::unique_ptr<CHvButton> saveLink;
     DoubleClickCountsOnce<CHvButton> foldButton;
     CArrowButton arrowWhenUnfolded { "arrowBtn", ArrowDirection::down }, arrowWhenFolded { "arrowBtn", ArrowDirection::up };
-    SelectStockChoices committedChoices;
+    SelectStockChoices confirmedChoices;
     int toggleCellWidth = 160;
     static inline bool isUnfolded = true;                // for the panels of all pages, so that their lists have the same room
 

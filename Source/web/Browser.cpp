@@ -229,13 +229,13 @@ void CCefBrowser::restorePage()
 // Reacts to what has happened in the web page.
 void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
-    stopWaitingFor (message.pageId);
+    stopWaitingFor (message.pageId);                     // Any message shows that the program which shows the page doesn't hang.
     const auto event = message.text.upToFirstOccurrenceOf ("=", false, false);
     const auto value = message.text.fromFirstOccurrenceOf ("=", false, false);
     if (event == windowOpened)
         embedPageWindow (message.window);
     else if (event == loadingStarted)
-        missingFiles.clear();
+        missingFiles.clear();                            // The former page had asked for them.
     else if (event == fileNeeded)
         fetchFile (value);
     else
@@ -271,13 +271,13 @@ void CCefBrowser::embedPageWindow (uint64_t window)
     placePage();
 }
 
-// A video of the page begins or ends to fill the screen. The page's own window must not cover the video, also if this window otherwise stays on top.
+// A video of the page begins or ends to fill the screen. The window that contains the page mustn't cover it, even if it usually stays on top.
 void CCefBrowser::setVideoFillsScreen (bool fillsScreen)
 {
     videoFillsScreen = fillsScreen;
     platform::DesktopWindows::letVideoCoverWindow (*this, fillsScreen);
     if (fillsScreen)
-        send ("qzFilmInFront");
+        send ("qzFilmInFront");                          // The program that shows the page brings the video to the front.
 }
 
 // The path that a server gets. What follows a # in an address is for the page only.
@@ -292,15 +292,15 @@ void CCefBrowser::fetchFile (const juce::String& request)
 {
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
     const auto url = request.fromFirstOccurrenceOf (";", false, false);
-    const auto address = browser_host::parseAddress (url.toStdString());
-    if (host == nullptr || ! browser_host::isSimulatedHost (address.host))
-        return sendBytes ("qzFetched=" + number + noSuchFile);
+    const auto [scheme, server, path] = browser_host::parseAddress (url.toStdString());
+    if (host == nullptr || ! browser_host::isSimulatedHost (server))
+        return sendBytes ("qzFetched=" + number + noSuchFile);           // sends nothing if the program that shows the page has ended
     const auto sendAnswer = [this, url, number] (auto&, const std::string& content, const std::string&, auto status)
     {
         const bool exists = status == dvex::getter_indicator::data;
         sendFile (url, number, content, exists);
     };
-    dvex::QZdata_get ("https://" + address.host, 443, getPathForServer (address.pathAndQuery), toMessageThread (*host, sendAnswer));
+    dvex::QZdata_get ("https://" + server, 443, getPathForServer (path), toMessageThread (*host, sendAnswer));
 }
 
 // Sends the web page a file that it has asked for, or tells it that there is no such file.
@@ -377,10 +377,10 @@ void CCefBrowser::setHidden (bool shouldBeHidden)
     placePage();
 }
 
-// Tells the page who uses it. The text is empty if nobody is signed in.
+// Tells the page who uses it: a signed-in user or a visitor. As long as the program doesn't know this, the text is empty, and isn't sent.
 void CCefBrowser::sendUserInfo (const juce::String& json)
 {
-    userInfo = json;
+    userInfo = json;                                     // kept in case that the page crashes and is opened again
     if (json.isNotEmpty())
         send ("qzUserInfo=" + json);
 }

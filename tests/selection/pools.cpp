@@ -456,7 +456,7 @@ TEST_F (Pools, ASavedCombinationIsMarkedOnlyWhileItsSharesAreOnShow)
         conditions.onSaveCombination();
         ASSERT_TRUE (waitUntil ([&] { return sidebar.getSelectedTitle() == name; }));
         EXPECT_EQ (groups->find (sidebar.getSelectedId())->conditions, ticked);
-        EXPECT_EQ (conditions.getCommittedChoices(), ticked);
+        EXPECT_EQ (conditions.getConfirmedChoices(), ticked);
     }
 }
 

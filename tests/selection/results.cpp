@@ -104,9 +104,9 @@ TEST_F (Results, ConditionsAreWhatWasConfirmed)
     const SelectStockChoices choices { .ranges = { "SHind365" }, .signals = { "中期彩带维持粉色"_s }, .includeST = true };
     panel.setChoices (choices);
     EXPECT_EQ (panel.getChoices(), choices) << "two signals share a caption";
-    EXPECT_EQ (panel.getCommittedChoices(), SelectStockChoices());
-    panel.setCommittedChoices (choices);
+    EXPECT_EQ (panel.getConfirmedChoices(), SelectStockChoices());
+    panel.setConfirmedChoices (choices);
     panel.setSelectedSignal ({});
     EXPECT_EQ (panel.getSelectedSignal(), "");
-    EXPECT_EQ (panel.getCommittedChoices(), choices);
+    EXPECT_EQ (panel.getConfirmedChoices(), choices);
 }

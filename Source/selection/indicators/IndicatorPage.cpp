@@ -72,7 +72,7 @@ void CFormulaSelectStock::createConditions()
     conditions.createRangeRow();
     conditions.createSTRow();
     conditions.onConfirm = [this] { requestShares(); };
-    conditions.onRestoreDefault = [this] { conditions.setCommittedChoices ({ .ranges = { wholeMarket } }); requestShares(); };
+    conditions.onRestoreDefault = [this] { conditions.setConfirmedChoices ({ .ranges = { wholeMarket } }); requestShares(); };
     addAndMakeVisible (conditions);
 }
 
@@ -141,7 +141,7 @@ juce::var CFormulaSelectStock::getPageState() const
 {
     if (shownIndicator.isEmpty())
         return stateOfLastVisit;
-    const auto& confirmed = conditions.getCommittedChoices();
+    const auto& confirmed = conditions.getConfirmedChoices();
     return makeObject ({ { "eventId", eventId }, { "curFormula", shownIndicator }, { "isIncludeSt", confirmed.includeST }, { "isFundsTop", true },
                          { "range", confirmed.ranges }, { "List", results->getShareList().getListState() } });
 }
@@ -215,7 +215,7 @@ void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 // Lists the shares that show the indicator's signal, with the conditions and the order that the user chose on his last visit.
 void CFormulaSelectStock::listShares (const juce::var& lastVisit)
 {
-    conditions.setCommittedChoices (readConditions (lastVisit));
+    conditions.setConfirmedChoices (readConditions (lastVisit));
     requestShares();
     results->getShareList().restoreListState (lastVisit["List"]);
 }

@@ -127,7 +127,7 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
 void CYIJianSanDiao::restoreState (const juce::var& state)
 {
     entryToSelectLater = readText (state, "curId");
-    conditionPanel.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
+    conditionPanel.setConfirmedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
                                           .includeST = readBool (state, "hasST") });
     conditionPanel.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
     results->getShareList().restoreListState (state["List"]);
@@ -140,7 +140,7 @@ juce::var CYIJianSanDiao::getPageState() const
     const auto chosenEntry = getShownEntry();
     if (chosenEntry.isEmpty())
         return {};
-    const auto& confirmed = conditionPanel.getCommittedChoices();
+    const auto& confirmed = conditionPanel.getConfirmedChoices();
     return makeObject ({ { "curId", chosenEntry }, { "range", writeNames (confirmed.ranges) }, { "formula", writeNames (confirmed.signals) },
                          { "hasST", confirmed.includeST }, { "isSaveBtnVisible", conditionPanel.isSaveButtonVisible() },
                          { "List", results->getShareList().getListState() } });
@@ -230,7 +230,7 @@ void CYIJianSanDiao::showSelectedCombination()
     const auto combination = combinations->find (sidebar.getSelectedId());
     if (! combination)
         return;
-    conditionPanel.setCommittedChoices (combination->conditions);
+    conditionPanel.setConfirmedChoices (combination->conditions);
     conditionPanel.setSaveButtonVisible (false);
     requestShares();
 }

@@ -25,11 +25,11 @@ constexpr PoolStyle styles[] =                           // the last four: strat
     { Pool::choice, "精选", ListKind::choice, Conditions::none, "精选股池", false, true, StrategyPool::choice },
     { Pool::funds, "资金面", ListKind::funds, Conditions::signalAndFunds, "资金面", false, true },
     { Pool::technical, "技术面", ListKind::technical, Conditions::signalAndTechnique, "技术面", false, true },
-    { Pool::research, "研报", ListKind::research, Conditions::signalAndOverlay, "", true, true, StrategyPool::research },
-    { Pool::whiteHorse, "白马", ListKind::whiteHorse, Conditions::signalAndOverlay, "", false, false, StrategyPool::whiteHorse },
-    { Pool::forecast, "预期", ListKind::forecast, Conditions::signalAndOverlay, "", false, false, StrategyPool::forecast },
-    { Pool::basic, "基础池", ListKind::basic, Conditions::signalAndOverlay, "", false, false, StrategyPool::basic },
-    { Pool::combined, "综合", ListKind::combined, Conditions::signalAndOverlay, "", false, false, StrategyPool::combined },
+    { Pool::research, "研报", ListKind::research, Conditions::signalAndUsual, "", true, true, StrategyPool::research },
+    { Pool::whiteHorse, "白马", ListKind::whiteHorse, Conditions::signalAndUsual, "", false, false, StrategyPool::whiteHorse },
+    { Pool::forecast, "预期", ListKind::forecast, Conditions::signalAndUsual, "", false, false, StrategyPool::forecast },
+    { Pool::basic, "基础池", ListKind::basic, Conditions::signalAndUsual, "", false, false, StrategyPool::basic },
+    { Pool::combined, "综合", ListKind::combined, Conditions::signalAndUsual, "", false, false, StrategyPool::combined },
 };
 
 constexpr const char *strategiesColumn = "LeiXing", *paperDateColumn = "YanBaoRiQi", *paperTitleColumn = "YanBaoBiaoTi";
@@ -126,7 +126,7 @@ void PoolPage::offerPastResults()
     {
         PastResultsSource source { .pool = style.strategyPool, .kind = style.listKind };
         if (conditions != nullptr)
-            source.conditions = conditions->getCommittedChoices().furtherConditions;
+            source.conditions = conditions->getConfirmedChoices().furtherConditions;
         return source;
     };
     if (style.listKind == ListKind::marginTrading)
@@ -162,21 +162,21 @@ void PoolPage::createConditions()
     addAndMakeVisible (*conditions);
 }
 
-// Creates the second row of conditions, if the pool has one.
+// Creates a row of further conditions, if the pool has any: the usual ones, or its own.
 void PoolPage::createFurtherConditions()
 {
     constexpr bool allowsOneOnly = true, allowsSeveral = false;
-    if (style.conditions == Conditions::signalAndOverlay)
+    if (style.conditions == Conditions::signalAndUsual)
     {
-        conditions->createOverlayRow (allowsOneOnly);
-        conditions->setOverlayPerLine();
+        conditions->createFurtherRow (allowsOneOnly);
+        conditions->showSixFurtherConditionsPerLine();
     }
     else if (style.conditions == Conditions::signalAndFunds)
-        conditions->createOverlayRow (allowsOneOnly, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
+        conditions->createFurtherRow (allowsOneOnly, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
     else if (style.conditions == Conditions::signalAndTechnique)
     {
         conditions->setToggleCellWidth (185);
-        conditions->createOverlayRow (allowsSeveral, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
+        conditions->createFurtherRow (allowsSeveral, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
     }
 }
 
@@ -215,29 +215,30 @@ void PoolPage::restoreState()
         restoreConditions (state);
 }
 
+// Restores what the user had chosen: a signal, further conditions and, if the pool has dates, a day.
 void PoolPage::restoreConditions (const juce::var& state)
 {
     SelectStockChoices choices { .furtherConditions = readTexts (state["overlay"]) };
     if (const auto signal = readText (state, "formula"); signal.isNotEmpty())
         choices.signals.add (signal);
-    conditions->setCommittedChoices (choices);
-    if (datedConditions != nullptr)
+    conditions->setConfirmedChoices (choices);
+    if (datedConditions != nullptr)                      // the same panel as `conditions`, if it also has a field for the day
         datedConditions->setDate (toDay (readText (state, "reportDate")));
 }
 
-// Keeps the conditions and the state of the list for the user's next visit.
+// Keeps for the user's next visit which list is shown, the state of the list, and the conditions and the day that he has chosen.
 juce::var PoolPage::getPageState() const
 {
     juce::NamedValueSet state { { "List", results->getShareList().getListState() } };
     if (conditions != nullptr)
     {
-        state.set ("formula", conditions->getCommittedCondition());
-        state.set ("overlay", conditions->getCommittedChoices().furtherConditions);
+        state.set ("formula", conditions->getConfirmedSignal());
+        state.set ("overlay", conditions->getConfirmedChoices().furtherConditions);
     }
     if (nameOfList.isNotEmpty())
         state.set ("name", nameOfList);
-    if (datedConditions != nullptr)
-        state.set ("reportDate", toText (datedConditions->getDate()));
+    if (style.hasDates)
+        state.set ("reportDate", toText (getChosenDay()));
     return makeObject (state);
 }
 
@@ -273,21 +274,19 @@ void PoolPage::clearConditions()
     if (! confirmClearing() || self == nullptr)
         return;
 
-    conditions->setCommittedChoices ({});
+    conditions->setConfirmedChoices ({});
     if (datedConditions != nullptr)
         datedConditions->setDate ({});
     requestShares();
 }
 
-bool PoolPage::isDayChosen() const { return datedConditions != nullptr && ! datedConditions->getDate().is_not_a_date(); }
-
-// The server's record of a share in the pool: the record of the chosen day, or the newest if no day is chosen. Void: there is no record.
+// Finds the record of a share: the newest, or the one whose research paper is of the day that the user has chosen. Void: there is none.
 juce::var PoolPage::findRecord (const std::string& code) const
 {
     if (! isDayChosen())
         return poolData->getItem (code);
     for (const auto& record : poolData->getItems())
-        if (readText (record, "market_code") == code.c_str() && getPaperDay (record) == datedConditions->getDate())
+        if (readText (record, "market_code") == code.c_str() && getPaperDay (record) == getChosenDay())
             return record;
     return {};
 }

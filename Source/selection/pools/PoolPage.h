@@ -8,7 +8,7 @@
 
 struct PoolStyle
 {
-    enum class Conditions { none, signal, signalAndOverlay, signalAndFunds, signalAndTechnique };
+    enum class Conditions { none, signal, signalAndUsual, signalAndFunds, signalAndTechnique };
 
     Pool         pool;
     ConstantText title;
@@ -50,7 +50,8 @@ private:
     void requestShares();
     void clearConditions();
     void showShares (bool scrollsToTop = false);
-    bool isDayChosen() const;
+    Day  getChosenDay() const { return datedConditions != nullptr ? datedConditions->getDate() : Day(); }
+    bool isDayChosen() const { return ! getChosenDay().is_not_a_date(); }
     bool isOfChosenDay (const std::string& code) const { return ! findRecord (code).isVoid(); }
     juce::var findRecord (const std::string& code) const;
     bool fillCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const;

@@ -29,10 +29,11 @@ TeacherTarget::TeacherTarget (const PanelContext& context) : BaseComponent (cont
     lookAndFeelChanged();
 }
 
+// Each pool (a list of shares) has a button, which shows one picture while it is off, and another one while it is on.
 void TeacherTarget::lookAndFeelChanged()
 {
     for (size_t i = 0; i < buttons.size(); ++i)
-        if (const auto images = findPictures (pools[i].buttonPicture); ! images.empty())
+        if (const auto images = findPictures (pools[i].buttonPicture); images.size() >= 2)
             buttons[i]->setImages (images[0], images[1]);
 }
 
@@ -50,16 +51,16 @@ void TeacherTarget::applyLayoutParams (const juce::var& settings)
 // The notice on risks stands below the list of each pool. It comes with the next pool that is shown.
 void TeacherTarget::showWarmPrompt (std::function<void()>) { hasRiskNotice = true; }
 
-// Keeps the pools as the user left them for his next visit.
+// Keeps for the user's next visit which pool (a list of shares) is shown, and the state in which he left each pool.
 juce::var TeacherTarget::getPageState() const
 {
     auto states = formerStates;
     if (shownPool)
         states[shownType] = getStateOfShownPool();
-    juce::Array<juce::var> list;
-    for (const auto& [type, state] : states)
-        list.add (state);
-    return makeObject ({ { "curType", shownType }, { "selFormula", list } });
+    juce::Array<juce::var> statesOfPools;
+    for (const auto& [type, state] : states)             // The state contains the type, too.
+        statesOfPools.add (state);
+    return makeObject ({ { "curType", shownType }, { "selFormula", statesOfPools } });
 }
 
 juce::var TeacherTarget::getStateOfShownPool() const
