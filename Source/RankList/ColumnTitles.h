@@ -7,6 +7,7 @@
 #include <juce_core/juce_core.h>
 
 #include "QZ_Common/CallbackList.h"
+#include "widgets/TableColumns.h"
 
 class CQuotationTitleMgr
 {
