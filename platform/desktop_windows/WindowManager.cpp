@@ -46,8 +46,8 @@ void changeStates (Window window, bool isAdded, const std::vector<Atom>& states)
     constexpr unsigned long removal = 0, addition = 1, fromProgram = 1;
     const Atom secondState = states.size() > 1 ? states[1] : 0;
     askWindowManager (window, "_NET_WM_STATE", { isAdded ? addition : removal, states[0], secondState, fromProgram });
-    const bool willOpen = getMapState (window) == IsUnmapped && ! isMinimised (window);
-    if (willOpen)
+    const bool isClosed = getMapState (window) == IsUnmapped && ! isMinimised (window);
+    if (isClosed)                                        // the window manager ignores requests about closed windows
         changeStatesForOpening (window, isAdded, states);
 }
 
@@ -138,14 +138,14 @@ Window getOwner (Window window)
     return XGetTransientForHint (getDisplay(), window, &owner) != 0 ? owner : 0;
 }
 
-// Tells the window manager to keep a window above its owner, and to minimise both together. Without an owner (0), the window stands alone.
+// Has the window manager keep a window above its owner, and minimise both together. If the owner stays on top of all windows, so does the window.
 void setOwner (Window window, Window owner)
 {
-    if (owner != 0)
+    if (owner != 0)                                      // 0: the window has no owner
         XSetTransientForHint (getDisplay(), window, owner);
     else
         XDeleteProperty (getDisplay(), window, XA_WM_TRANSIENT_FOR);
-    setWindowType (window, owner != 0);
+    setWindowType (window, owner != 0);                  // a window with an owner is usually a dialog
     const bool isOnTop = hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE");
     const bool shouldBeOnTop = shouldStayOnTop (window);
     if (shouldBeOnTop != isOnTop)                        // each request makes some window managers bring the window forward
@@ -199,11 +199,10 @@ static bool isOtherProgramInUse()
     return active != 0 && getMapState (active) == IsViewable && ! isOfThisProgram (active);
 }
 
-// Keeps an opening window from taking the keyboard while the user works in another program, if it is known when he last pressed something here.
+// While the user works in another program, tells the window manager when he last used this one. An opening window then doesn't take the keyboard.
 void preventFocusStealing (Window openingWindow, Time lastPress)
 {
-    const bool isLastPressKnown = lastPress != CurrentTime;
-    if (isOtherProgramInUse() && isLastPressKnown)
+    if (isOtherProgramInUse() && lastPress != 0)         // 0: that time isn't known
         setWindowProperty (openingWindow, lastPressProperty, XA_CARDINAL, { lastPress });
     else
         letTakeKeyboard (openingWindow);

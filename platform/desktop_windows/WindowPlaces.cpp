@@ -34,7 +34,7 @@ void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
     const bool staysMaximised = peer->isFullScreen() && place.shouldBeMaximised;
     if (! staysMaximised && ! doesToolkitSendOldPlace (place))
         moveOrMaximise (window, bounds);
-    place.isToolkitMaximising = false;
+    place.isToolkitMaximising = false;                   // the toolkit sends the old place only once, after it has maximised a window
 }
 
 // Moves a window to these bounds, or maximises it if they fill the screen: the window manager would take it for a game, and put it above all.
@@ -68,8 +68,8 @@ void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
     place.isOpening = true;
-    place.waitsToBeMaximised = place.shouldBeMaximised;
-    place.wasMaximised = place.shouldBeMaximised;
+    place.waitsToBeMaximised = place.shouldBeMaximised;  // until the window manager has opened it
+    place.wasMaximised = place.shouldBeMaximised;        // the toolkit knows this already, and is only told of later changes
     if (isMaximised (window) != place.shouldBeMaximised)
         requestMaximised (window, place.shouldBeMaximised);
 }
@@ -123,17 +123,16 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
         keepSize (hints);
 }
 
-// Whether a window fills the screen, or soon will: while it is being maximised, it may still have its old place.
+// Whether a window will fill the screen. Its present size doesn't tell while it is being maximised, or given its former size back.
 bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, const XSizeHints& present)
 {
     const auto& place = places[getWindow (peer)];
-    if (doesToolkitSendOldPlace (place) || peer.isFullScreen())
-        return place.shouldBeMaximised;
-    return fillsScreen ({ present.x, present.y, present.width, present.height });
+    const bool maySizeChange = doesToolkitSendOldPlace (place) || peer.isFullScreen();
+    return maySizeChange ? place.shouldBeMaximised : fillsScreen ({ present.x, present.y, present.width, present.height });
 }
 
-// Tells the window manager how small the user may make a window, unless the window has to fit the screen.
-// Some window managers wouldn't maximise it otherwise, or would leave it too large on a smaller screen.
+// Tells the window manager how small the user may make a window, if a window of that size fits each screen.
+// A window that fills the screen gets no such limit, because some window managers don't maximise windows that have one.
 void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* limits = peer.getConstrainer();
@@ -145,7 +144,7 @@ void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints
     hints.min_height = static_cast<int> (limits->getMinimumHeight() * scale);
 }
 
-// Tells the toolkit when the window manager has maximised a window, or given it its former size back. A new window may have to wait for that.
+// Tells the toolkit when the window manager has maximised a window, or given it its former size back.
 void WindowPlaces::windowChanged (Window window)
 {
     const auto found = places.find (window);
@@ -155,8 +154,9 @@ void WindowPlaces::windowChanged (Window window)
     const bool isNowMaximised = isMaximised (window);
     if (isNowMaximised)
         place.waitsToBeMaximised = false;
-    const bool willBeMaximised = place.waitsToBeMaximised && place.shouldBeMaximised;
-    if (willBeMaximised || isNowMaximised == place.wasMaximised)
+    const bool hasChanged = isNowMaximised != place.wasMaximised;
+    const bool willSoonBeMaximised = place.waitsToBeMaximised && place.shouldBeMaximised;
+    if (! hasChanged || willSoonBeMaximised)
         return;
     place.wasMaximised = isNowMaximised;
     place.shouldBeMaximised = isNowMaximised;
@@ -185,25 +185,25 @@ void WindowPlaces::forEachUnmaximised (Action action)
 // Restores the windows' positions after a change of the screens, and once more later, because the window manager may still move windows.
 void WindowPlaces::screensChanged()
 {
-    const bool isStillRestoring = isTimerRunning();
-    if (! isStillRestoring)
-        rememberPositions();
+    if (! isTimerRunning())                              // it runs while windows are still being moved after an earlier change
+        rememberPositions();                             // nothing has moved the windows yet
     juce::MessageManager::callAsync ([self = juce::WeakReference<WindowPlaces> (this)] { if (self != nullptr) self->restorePositions(); });
     mustRestoreAgain = true;
-    startTimer (500);                                    // milliseconds
+    startTimer (500);                                    // milliseconds until the positions are restored once more
 }
 
-// Remembers where the user has put each window, unless it still stands where the program has put it back.
+// Remembers where the user has put each window. A window that the program has moved since then keeps its remembered position.
 void WindowPlaces::rememberPositions()
 {
     forEachUnmaximised ([] (const auto& window, Place& place)
     {
-        if (! place.userPosition.has_value() || window.getPosition() != place.restoredPosition)
+        const bool wasMovedByProgram = place.userPosition.has_value() && window.getPosition() == place.restoredPosition;
+        if (! wasMovedByProgram)
             place.userPosition = window.getPosition();
     });
 }
 
-// Restores the windows' positions once more, and at the next call notes where the windows are now.
+// First restores the positions again, as the window manager may have moved windows. The next call notes them, to notice later what the user moves.
 void WindowPlaces::timerCallback()
 {
     if (std::exchange (mustRestoreAgain, false))

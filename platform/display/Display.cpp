@@ -6,7 +6,7 @@
 #include <X11/Xlib.h>
 
 // Makes names known to the X server without which the toolkit would end the program. Usually, a window manager has done so.
-static void addNamesForToolkit (Display* display)
+static void defineNames (Display* display)
 {
     const char* names[] { "WM_PROTOCOLS", "WM_TAKE_FOCUS", "WM_DELETE_WINDOW", "_NET_WM_PING", "WM_CHANGE_STATE", "WM_STATE",
                           "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_WM_STATE", "_NET_WM_STATE_HIDDEN", "_NET_WM_STATE_FULLSCREEN" };
@@ -15,7 +15,7 @@ static void addNamesForToolkit (Display* display)
     XSync (display, False);
 }
 
-// Prepares the X server for the toolkit. False: no server answers.
+// Connects with the X server, and defines names (atoms) there without which the toolkit would end the program. False: no server answers.
 bool platform::prepareDisplay()
 {
     setenv ("LIBX11_ENABLE_FABRICATED_ORDER", "0", 1);   // or Xlib may keep an input method waiting for ever when a text field closes
@@ -24,6 +24,6 @@ bool platform::prepareDisplay()
         display = XOpenDisplay (nullptr);                // a server that restarts refuses the first attempt
     if (display == nullptr)
         return false;
-    addNamesForToolkit (display);                        // they last as long as this connection, which stays open
+    defineNames (display);                               // the connection stays open, because the server forgets the names when it closes
     return true;
 }

@@ -96,7 +96,7 @@ void centreOver (Window window, Window owner)
     if (! XTranslateCoordinates (getDisplay(), owner, outer.root, 0, 0, &ownerX, &ownerY, &unused))
         return;
     const int x = ownerX + (outer.width - inner.width) / 2, y = ownerY + (outer.height - inner.height) / 2;
-    const int widthWithFrame = inner.x + inner.width, heightWithTitleBar = inner.y + inner.height;
+    const int widthWithFrame = inner.x + inner.width, heightWithTitleBar = inner.y + inner.height;       // inner.x and inner.y count from the frame
     XMoveWindow (getDisplay(), window, keepOnScreen (x, widthWithFrame, WidthOfScreen (outer.screen)),
                  keepOnScreen (y, heightWithTitleBar, HeightOfScreen (outer.screen)));
 }
@@ -116,11 +116,11 @@ bool putFileDialogAbove (const juce::Component& owner)
 }
 
 // Lets the user type the file's name as soon as the dialog opens, and close the dialog by Escape.
-void prepareNameField (juce::Component* dialog)
+void letUserTypeName (juce::Component* dialog)
 {
-    dialog->setWantsKeyboardFocus (false);
+    dialog->setWantsKeyboardFocus (false);               // so the toolkit gives the focus to the first field in the dialog
     for (auto* part : juce::KeyboardFocusTraverser().getAllComponents (dialog))
-        if (auto* nameField = dynamic_cast<juce::TextEditor*> (part))
+        if (auto* nameField = dynamic_cast<juce::TextEditor*> (part))            // the dialog has no other text editor
         {
             nameField->setExplicitFocusOrder (1);
             nameField->onEscapeKey = [dialog] { dialog->exitModalState (0); };
@@ -157,7 +157,7 @@ void FileDialog::openToolkitDialog (const FileQuestion& question)
         if (file != juce::File())
             callBack (std::move (onChosen), file);
     });
-    prepareNameField (juce::Component::getCurrentlyModalComponent());
+    letUserTypeName (juce::Component::getCurrentlyModalComponent());             // the dialog that has just opened
 }
 
 FileDialog::~FileDialog()

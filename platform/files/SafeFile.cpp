@@ -85,22 +85,22 @@ safe_file::Reading safe_file::read (const std::string& path, std::string& conten
 }
 
 // Renames a damaged file, so that it isn't overwritten. False, with errno: that has failed.
-static bool keepIfDamaged (const std::string& path, bool isKnownAsDamaged)
+static bool renameIfDamaged (const std::string& path, bool isKnownAsDamaged)
 {
     const bool mustBeKept = isKnownAsDamaged || isDamagedFile (path);
     return ! mustBeKept || safe_file::setAside (path) || errno == ENOENT;
 }
 
-// Replaces a file only once its new content is on the disk. False, with errno: the old file is still there.
+// Replaces a file only once its new content is on the disk. A damaged old file is kept under another name. False, with errno: it isn't replaced.
 bool safe_file::replace (const std::string& path, std::string_view content, int mode, bool isOldFileDamaged)
 {
     std::error_code ignored;
     std::filesystem::create_directories (std::filesystem::path (path).parent_path(), ignored);
     const auto newFile = path + ".tmp";
     ::unlink (newFile.c_str());                          // a crash may have left such a file
-    if (writeNewFile (newFile, content, mode) && keepIfDamaged (path, isOldFileDamaged) && ::rename (newFile.c_str(), path.c_str()) == 0)
+    if (writeNewFile (newFile, content, mode) && renameIfDamaged (path, isOldFileDamaged) && ::rename (newFile.c_str(), path.c_str()) == 0)
         return true;
-    const int error = errno;
+    const int error = errno;                             // which unlink may change
     ::unlink (newFile.c_str());
     errno = error;
     return false;

@@ -14,19 +14,19 @@ class DeadKeys
 public:
     explicit DeadKeys (Window anyWindow) : window (anyWindow) {}
 
-    // Collects the keys of a sign, as ' and e for é, and writes the sign after its last key. False: this key belongs to no sign.
+    // Passes Xlib the keys of a sign, as ' and e for é. Xlib adds the finished sign to the waiting events. False: the key belongs to no sign.
     bool take (const XEvent& press, juce::String& sign)
     {
         const auto key = getSymbol (press);
         if (context == nullptr && beginsSign (key))
             openContext();                               // not earlier: it reads a long table, which most keyboards don't need
-        const int eventsBefore = XQLength (getDisplay());
+        const int waitingEvents = XQLength (getDisplay());
         if (context == nullptr || ! isTakenByXlib (press))
             return false;
         const auto formerKey = std::exchange (latestKey, key);
-        const bool hasXlibSentSign = XQLength (getDisplay()) != eventsBefore;
+        const bool hasXlibSentSign = XQLength (getDisplay()) != waitingEvents;
         if (! hasXlibSentSign)
-            return ! endsWithoutSign (formerKey, key);
+            return ! endsWithoutSign (formerKey, key);   // true: the sign isn't complete yet, or was taken back
         sign = readSign();
         return true;
     }
@@ -50,7 +50,7 @@ private:
             context = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, window, XNFocusWindow, window, nullptr);
     }
 
-    // Reads the complete sign, which has arrived as the next event.
+    // Reads the character that several keys have made together, as ' and e make é. Xlib sends it as an event.
     juce::String readSign() const
     {
         XEvent event;

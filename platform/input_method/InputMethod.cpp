@@ -24,49 +24,50 @@ public:
     explicit AnswerLimit (Window anyWindow) : hiddenWindow (anyWindow) {}
     ~AnswerLimit() override { stopTimer(); }
 
-    // Calls a function that waits for the input method, and ends a wait that is too long. False: it was too long.
+    // Calls a function that waits for the input method. A timer ends the wait if it takes too long. False: it took too long.
     template <typename Function> bool call (Function function)
     {
-        startClock();
+        startTimeLimit();
         function();
-        stopClock();
+        stopTimeLimit();
         return secondsWaited <= longestWait;
     }
 
 private:
-    void startClock()
+    void startTimeLimit()
     {
         const std::scoped_lock lock (mutex);
-        isWaiting = true;
+        isWaitingForMethod = true;
         secondsWaited = 0;
         if (! isTimerRunning())
-            startTimer (1000);                           // goes on running, because a new thread for each key would take longer
+            startTimer (1000);                           // it runs on after the wait, because to start it for each wait would take longer
     }
 
-    void stopClock() { const std::scoped_lock lock (mutex); isWaiting = false; }
+    void stopTimeLimit() { const std::scoped_lock lock (mutex); isWaitingForMethod = false; }
 
-    // Counts the seconds of waiting, on a thread of its own.
+    // Called once a second, on a thread of its own. Ends a wait for the input method that takes too long.
     void hiResTimerCallback() override
     {
         const std::scoped_lock lock (mutex);
-        if (isWaiting && ++secondsWaited > longestWait)
-            answerForMethod();
+        if (isWaitingForMethod && ++secondsWaited > longestWait)
+            endWait();
     }
 
     // Sends Xlib invalid answers in place of the input method. Xlib gives up then, instead of waiting for ever.
-    void answerForMethod() const
+    void endWait() const
     {
-        auto* newConnection = XOpenDisplay (nullptr);
+        auto* newConnection = XOpenDisplay (nullptr);    // the program's usual connection is blocked by the wait
         if (newConnection == nullptr)
             return;
-        const Window invalidWindow = DefaultRootWindow (newConnection);
+        const Window wrongWindow = DefaultRootWindow (newConnection);            // Xlib expects a window of the input method
         const Atom missingText = XInternAtom (newConnection, "_XIM_NO_ANSWER", False);
-        constexpr unsigned long textLength = 4;
-        sendAnswer (newConnection, "_XIM_XCONNECT", { invalidWindow });
+        constexpr unsigned long textLength = 4;          // any length, as there is no text
+        sendAnswer (newConnection, "_XIM_XCONNECT", { wrongWindow });
         sendAnswer (newConnection, "_XIM_PROTOCOL", { textLength, missingText });
         XCloseDisplay (newConnection);
     }
 
+    // Sends a message to this program's own Xlib, which takes it for an answer of the input method.
     void sendAnswer (::Display* connection, const char* type, std::initializer_list<unsigned long> content) const
     {
         XEvent event {};
@@ -78,7 +79,7 @@ private:
     static constexpr int longestWait = 3;                // seconds
     const Window hiddenWindow;                           // of the connection that waits
     std::mutex mutex;
-    bool isWaiting = false;
+    bool isWaitingForMethod = false;
     int secondsWaited = 0;
 };
 
@@ -101,47 +102,47 @@ struct InputMethod::Bridge : private juce::Timer
     // The connection with the input method ends with the program. To close it here would wait for the method, which may have ended as well.
     ~Bridge() override { instance = nullptr; }
 
-    // Reads the next event for the toolkit. The toolkit gets an empty event instead if the event has become text.
+    // Reads the next event for the toolkit. If the input method or a dead key uses the event, the toolkit gets an empty one instead.
     int readEvent (::Display* connection, XEvent* event)
     {
         const int result = xNextEvent.original (connection, event);
-        latestEvent = *event;
+        latestEvent = *event;                            // a key that opens a text field is shown to the input method again
         const bool isEmpty = event->type == 0;
-        if (! isEmpty && offerEvent (*event))
+        if (! isEmpty && isUsedForTyping (*event))
             *event = {};
         return result;
     }
 
     // Shows an event to the input method. Returns whether the toolkit must not see the event any more.
-    bool offerEvent (XEvent& event)
+    bool isUsedForTyping (XEvent& event)
     {
         if (isFromUser (event))
-            noteUse();
-        watchMethod (event);
+            noteThatUserIsActive();
+        noticeStartOrEndOfMethod (event);
         if (isKey (event))
-            return makeTextOf (event);
-        return method != nullptr && showToMethod (event);
+            return becomesText (event);
+        return method != nullptr && doesMethodUse (event);
     }
 
     // Lets the input method or else the dead keys make text of a key. False: the toolkit should handle the key.
-    bool makeTextOf (XEvent& event)
+    bool becomesText (XEvent& event)
     {
         const bool isUsed = method != nullptr && offerToMethod (event);
         if (event.type == keyRelease)
-            return false;                                // or the toolkit would believe that the user still holds the key
-        return isUsed || (! isTextOfMethod (event) && offerToDeadKeys (event));
+            return false;                                // the toolkit needs it, or would believe that the user still holds the key
+        return isUsed || (! isSentByMethod (event) && offerToDeadKeys (event));  // text from the input method isn't a dead key
     }
 
     static bool isKey (const XEvent& event) { return event.type == keyPress || event.type == keyRelease; }
     static bool isFromUser (const XEvent& event) { return event.type >= keyPress && event.type <= FocusOut; }    // keys, mouse and focus
 
-    void noteUse() { lastUseTime = juce::Time::getMillisecondCounter(); setTimerInterval (usualInterval); }
+    void noteThatUserIsActive() { lastUseTime = juce::Time::getMillisecondCounter(); setTimerInterval (usualInterval); }
 
     // Whether an event holds text from the input method. Such text comes as a key without a number.
-    static bool isTextOfMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
+    static bool isSentByMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
 
     // Connects with the input method when it answers, and looks for another one when it closes.
-    void watchMethod (const XEvent& event)
+    void noticeStartOrEndOfMethod (const XEvent& event)
     {
         if (method == nullptr && event.type == SelectionNotify && isAnswer (event.xselection))
             connect();
@@ -159,18 +160,18 @@ struct InputMethod::Bridge : private juce::Timer
         if (windowWithTextField == noWindow)
             return false;
         lastKeyTime = juce::Time::getMillisecondCounter();
-        if (! showToMethod (event))
-            return isTextOfMethod (event) && insertText (event);
+        if (! doesMethodUse (event))
+            return isSentByMethod (event) && insertText (event);                 // the input method sends its text as an event
         if (event.type == keyPress)
             WindowKeys::keyBecameText();
         return true;
     }
 
     // Returns whether the input method uses an event. Xlib may overlook the first key in a text field, so that key is shown twice.
-    bool showToMethod (XEvent& event)
+    bool doesMethodUse (XEvent& event)
     {
-        const Window window = isKey (event) ? contextWindow : noWindow;
-        const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;
+        const Window window = isKey (event) ? contextWindow : noWindow;          // noWindow: the one that the event names
+        const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;                  // 0: text from the input method, and no key
         if (isFirstKey)
             isNewField = false;
         bool isUsed = false;
@@ -244,7 +245,6 @@ struct InputMethod::Bridge : private juce::Timer
     }
 
     // Looks for an input method, or tells the connected one where the user types.
-    // It hears of the caret only in pauses, because keys that it gives back meanwhile would come in reverse order.
     void timerCallback() override
     {
         handleWaitingEvents();
@@ -252,7 +252,7 @@ struct InputMethod::Bridge : private juce::Timer
         if (method == nullptr)
             return lookForMethod();
         tellFocus();
-        if (! isTyping())
+        if (! isTyping())                                // or letters that are typed at the same time might change places
             tellPlaceOfCaret();
     }
 
@@ -287,7 +287,7 @@ struct InputMethod::Bridge : private juce::Timer
         return {};
     }
 
-    // Looks for the desktop's input method once a second, and asks each new one whether it answers.
+    // Looks for the desktop's input method once a second. Asks each new one for an answer, and the X server to report when it closes.
     void lookForMethod()
     {
         if (! canUserType() || ! isTimeToLook())
@@ -299,13 +299,13 @@ struct InputMethod::Bridge : private juce::Timer
         if (! isNewMethod)
             return;
         askedMethodWindow = methodWindow;
-        requestReportOfEnd (methodWindow);
-        askForLanguages (methodId);
+        requestReportWhenClosed (methodWindow);
+        askForAnswer (methodId);
     }
 
     static bool canUserType() { return juce::Component::getCurrentlyFocusedComponent() != nullptr; }
     bool isTimeToLook() const { return juce::Time::getMillisecondCounter() - lastLookTime >= lookInterval; }
-    void requestReportOfEnd (Window window) const { XSelectInput (display, window, StructureNotifyMask); }
+    void requestReportWhenClosed (Window window) const { XSelectInput (display, window, StructureNotifyMask); }
 
     // The number under which the desktop knows its input method.
     Atom findMethodId() const
@@ -315,7 +315,7 @@ struct InputMethod::Bridge : private juce::Timer
     }
 
     // Asks the input method for its languages, only to see whether it answers: to connect with one that hangs would block the program.
-    void askForLanguages (Atom methodId) const
+    void askForAnswer (Atom methodId) const
     {
         const Atom languages = XInternAtom (display, "LOCALES", False);
         XConvertSelection (display, methodId, languages, languages, hiddenWindow, CurrentTime);

@@ -45,7 +45,7 @@ public:
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
-    // Has the message loop call many callbacks at once. After that, its list of callbacks is long enough, and never moves while one of them runs.
+    // Makes the message loop's list of callbacks long enough for good. If the list grew while one of them runs, the program could crash.
     static void lengthenCallbackList()
     {
         std::array<int, 16> readableDescriptors {};
@@ -54,7 +54,7 @@ private:
             descriptor = eventfd (1, EFD_CLOEXEC);
             juce::LinuxEventLoop::registerFdCallback (descriptor, [] (int) {});
         }
-        juce::MessageManager::getInstance()->runDispatchLoopUntil (0);
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (0);           // puts all callbacks on the list, which keeps its memory
         for (const int descriptor : readableDescriptors)
         {
             juce::LinuxEventLoop::unregisterFdCallback (descriptor);

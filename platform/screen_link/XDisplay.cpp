@@ -51,10 +51,10 @@ public:
         const int screen = DefaultScreen (display);
         pixmap = XCreatePixmap (display, DefaultRootWindow (display), static_cast<unsigned> (width), static_cast<unsigned> (height),
                                 static_cast<unsigned> (DefaultDepth (display, screen)));
-        picture = XRenderCreatePicture (display, pixmap, XRenderFindVisualFormat (display, DefaultVisual (display, screen)), 0, nullptr);
+        screenPicture = XRenderCreatePicture (display, pixmap, XRenderFindVisualFormat (display, DefaultVisual (display, screen)), 0, nullptr);
     }
 
-    ~WindowPictures() { XRenderFreePicture (display, picture); XFreePixmap (display, pixmap); }
+    ~WindowPictures() { XRenderFreePicture (display, screenPicture); XFreePixmap (display, pixmap); }
 
     // Paints all windows of the screen, from the lowest to the highest.
     Pixmap paintWindows()
@@ -74,7 +74,7 @@ private:
     void clearPicture()
     {
         const XRenderColor black { 0, 0, 0, 0xffff };
-        XRenderFillRectangle (display, PictOpSrc, picture, &black, 0, 0, static_cast<unsigned> (width), static_cast<unsigned> (height));
+        XRenderFillRectangle (display, PictOpSrc, screenPicture, &black, 0, 0, static_cast<unsigned> (width), static_cast<unsigned> (height));
     }
 
     // Paints a window, if it can be seen, over the windows below it.
@@ -84,7 +84,7 @@ private:
         if (XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsViewable)
             return;
         if (hidesAll (attributes))
-            clearPicture();
+            clearPicture();                              // removes the hidden windows; the window that hides them is invisible
         else if (attributes.c_class != InputOnly)
             copyToPicture (window, attributes);
     }
@@ -92,15 +92,16 @@ private:
     // GNOME hides minimised windows below an invisible window that covers the screen.
     bool hidesAll (const XWindowAttributes& window) const { return window.c_class == InputOnly && window.width >= width && window.height >= height; }
 
+    // Paints a window and all that it contains into the picture of the screen.
     void copyToPicture (Window window, const XWindowAttributes& attributes)
     {
         const auto* format = XRenderFindVisualFormat (display, attributes.visual);
         if (format == nullptr)
             return;
-        XRenderPictureAttributes withChildWindows {};
-        withChildWindows.subwindow_mode = IncludeInferiors;
+        const XRenderPictureAttributes withChildWindows { .subwindow_mode = IncludeInferiors };
         const auto windowPicture = XRenderCreatePicture (display, window, format, CPSubwindowMode, &withChildWindows);
-        XRenderComposite (display, PictOpOver, windowPicture, 0, picture, 0, 0, 0, 0, attributes.x, attributes.y,
+        constexpr int noMask = 0, left = 0, top = 0;
+        XRenderComposite (display, PictOpOver, windowPicture, noMask, screenPicture, left, top, noMask, noMask, attributes.x, attributes.y,
                           static_cast<unsigned> (attributes.width), static_cast<unsigned> (attributes.height));
         XRenderFreePicture (display, windowPicture);
     }
@@ -108,20 +109,20 @@ private:
     Display* const display;
     const int width, height;
     Pixmap pixmap = 0;
-    Picture picture = 0;                                 // paints into the pixmap
+    Picture screenPicture = 0;                           // paints into the pixmap
 };
 
 class XScreen final : public SharedScreen
 {
 public:
-    // Prepares to show a display, which may be that of this program or of another one.
+    // Prepares to show a viewer the program's own display, which may belong to a Wayland session, or another X display, which may end at any time.
     XScreen (Display* itsDisplay, bool isOwnDisplay, bool withMouseAndKeys) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)),
         takesMouseAndKeys (withMouseAndKeys), isWayland (isOwnDisplay && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
         if (isOwnDisplay)
             return;
-        surviveEndOf (display);
-        XSetIOErrorExitHandler (display, setToTrue, &isDisplayLost);
+        surviveEndOf (display);                          // the program goes on then
+        XSetIOErrorExitHandler (display, setToTrue, &isDisplayLost);             // notes that the display has ended
     }
 
     ~XScreen() override
@@ -253,7 +254,7 @@ private:
     bool isChangeOfPointer (const XEvent& event) const { return event.type == firstFixesEvent + XFixesCursorNotify; }
     static ScreenArea getChangedArea (const XDamageNotifyEvent& event) { return { event.area.x, event.area.y, event.area.width, event.area.height }; }
 
-    // The part of an area that lies on the screen. The rest was reported before the screen became smaller.
+    // The part of an area that lies on the screen. If the screen has just become smaller, a changed area may reach beyond its edges.
     ScreenArea findPartOnScreen (const ScreenArea& area) const
     {
         const int left = std::max (area.x, 0), right = std::min (area.x + area.width, width);
@@ -277,7 +278,7 @@ private:
         const auto area = findPartOnScreen (changedArea);
         if (area.width == 0)
             return {};
-        reportChangesFromNowOn();
+        reportChangesFromNowOn();                        // before the copy, so that changes during it aren't missed
         copyRows (root, area.y, area.y + area.height);
         return area;
     }
@@ -386,7 +387,7 @@ private:
             release (key);
         holdButtons (0);
         for (const auto key : changedKeys)
-            setSymbol (key, NoSymbol);
+            setSymbol (key, NoSymbol);                   // these keys typed nothing before
         XSync (display, False);
     }
 
@@ -395,16 +396,16 @@ private:
     {
         width = newWidth;
         height = newHeight;
-        if (! shareMemory())
+        if (! makeSharedMemory())
             return false;
-        if (isWayland)
+        if (isWayland)                                   // the X server has no picture of the whole screen then, only of each window
             windowPictures = std::make_unique<WindowPictures> (display, width, height);
         copyRows (isWayland ? windowPictures->paintWindows() : root, 0, height);
         return true;
     }
 
     // Makes room for a picture in memory that the X server shares with the program. False: that isn't possible.
-    bool shareMemory()
+    bool makeSharedMemory()
     {
         if (! createImage())
             return false;

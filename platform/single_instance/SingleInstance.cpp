@@ -46,7 +46,7 @@ void handleQuitSignal (int)
 }
 
 // Finds the processes of this user that run a program file. This process is left out.
-std::vector<int> findProcessesOf (const juce::File& program)
+std::vector<int> findOtherProcessesOf (const juce::File& program)
 {
     const auto programPath = program.getFullPathName();
     std::vector<int> processes;
@@ -94,10 +94,10 @@ static bool doesAnotherCopyKeepLock()
 // Whether another copy of the program runs, started by this user or by another one.
 bool isAnotherInstanceRunning()
 {
-    const bool isOnlyCopy = tryToLockRunFolder() == FolderLock::ours;
-    if (isOnlyCopy)
+    if (tryToLockRunFolder() == FolderLock::ours)        // only one copy gets the lock, and none if the folder is read-only
         return false;
-    return ! findProcessesOf (thisProgram()).empty() || doesAnotherCopyKeepLock();
+    const bool hasUserStartedAnother = ! findOtherProcessesOf (thisProgram()).empty();
+    return hasUserStartedAnother || doesAnotherCopyKeepLock();                   // another user's copy can only be noticed by its lock
 }
 
 // Asks processes to quit, and kills those that still run after this time. False: some can't be ended.
@@ -121,8 +121,8 @@ bool endProcesses (const std::vector<int>& processes, int milliseconds)
 bool terminateOtherInstances()
 {
     const auto program = thisProgram();
-    const bool haveBrowsersEnded = endProcesses (findProcessesOf (program.getSiblingFile ("QZ_Browser")));
-    const bool haveCopiesEnded = endProcesses (findProcessesOf (program));
+    const bool haveBrowsersEnded = endProcesses (findOtherProcessesOf (program.getSiblingFile ("QZ_Browser")));
+    const bool haveCopiesEnded = endProcesses (findOtherProcessesOf (program));
     return haveBrowsersEnded && haveCopiesEnded && ! doesAnotherCopyKeepLock();
 }
 

@@ -11,7 +11,7 @@
 namespace platform
 {
 // Processes of this user that run the given file, this process left out.
-std::vector<int> findProcessesOf (const juce::File& program);
+std::vector<int> findOtherProcessesOf (const juce::File& program);
 
 // Another user's copy counts, too. To tell such a copy from one that was killed just now takes a second.
 bool isAnotherInstanceRunning();

@@ -41,13 +41,13 @@ TEST (SingleInstance, findsAndEndsCopiesByTheirFile)
         _exit (1);
     }
 
-    ASSERT_TRUE (waitUntil ([&] { return ! platform::findProcessesOf (program).empty(); }));
-    EXPECT_EQ (platform::findProcessesOf (program), std::vector<int> { process });
+    ASSERT_TRUE (waitUntil ([&] { return ! platform::findOtherProcessesOf (program).empty(); }));
+    EXPECT_EQ (platform::findOtherProcessesOf (program), std::vector<int> { process });
     EXPECT_TRUE (platform::endProcesses ({ process }, 100));
     int status = 0;
     waitpid (process, &status, 0);
     EXPECT_EQ (WTERMSIG (status), SIGKILL);
-    EXPECT_TRUE (platform::findProcessesOf (program).empty());
+    EXPECT_TRUE (platform::findOtherProcessesOf (program).empty());
 }
 
 TEST (SingleInstance, knowsCopiesByTheLockOfTheirFolder)
@@ -69,7 +69,7 @@ TEST (SingleInstance, knowsCopiesByTheLockOfTheirFolder)
         syscall (SYS_exit, 0);                           // this thread alone
     }
     close (folder);                                      // only the other process has the lock now
-    ASSERT_TRUE (waitUntil ([] { return platform::findProcessesOf (platform::thisProgram()).empty(); }));
+    ASSERT_TRUE (waitUntil ([] { return platform::findOtherProcessesOf (platform::thisProgram()).empty(); }));
     EXPECT_FALSE (platform::isAnotherInstanceRunning());
     waitpid (killed, nullptr, 0);
 }

@@ -51,7 +51,7 @@ bool readWorkbook (const char* file, std::string& text)
     freexl_get_info (workbook, FREEXL_BIFF_SHEET_COUNT, &sheetCount);
     for (unsigned sheet = 0; sheet < sheetCount; ++sheet)
         appendSheet (text, workbook, static_cast<unsigned short> (sheet));
-    return true;
+    return true;                                         // the workbook stays open, because this process ends soon
 }
 
 // Sends a text to the program, and waits until all of it has been sent.
