@@ -3,6 +3,7 @@
 #include "QZ_Common/Analytics.h"
 #include "QZ_Common/Files.h"
 #include "QZ_Common/Json.h"
+#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
 #include "platform/paths/Paths.h"

@@ -6,7 +6,6 @@
 #include <dvex/usage.h>
 #include <juce_events/juce_events.h>
 
-
 struct StockText { juce::String code {}, name {}; };
 struct ElementClick { juce::String page {}, element {}, firstModule {}, secondModule {}; };
 struct AdClick { juce::String sourcePage {}, title {}, position {}, type {}; int number = 0; };
