@@ -20,7 +20,7 @@ PageHost::PageHost (LabelPageComponent& pageTabs) : tabs (pageTabs)
 PageHost::~PageHost() { tabs.setListener (nullptr); }
 
 //======================================================================================================================
-// Shows another page. If the page needs a new tab and the tab bar is full, the user is told so, and the page on show stays.
+// Shows another page, unless it needs a new tab and the tab bar is full.
 void PageHost::openPage (const PageOpening& wanted)
 {
     if (wanted.file.isEmpty())
@@ -28,7 +28,7 @@ void PageHost::openPage (const PageOpening& wanted)
     if (! isPlainFileName (wanted.file))
         return getLogger().warn ("<open_page>::not a page name: {}", wanted.file.toStdString());
     keepStateOfShownPage();
-    if (! tabs.canOpen (wanted.file))
+    if (! tabs.canOpen (wanted.file))                    // canOpen has told the user that the tab bar is full
         return;
     auto page = wanted;
     if (isHomePage (page.file) && page.params.code.isEmpty())
@@ -37,7 +37,7 @@ void PageHost::openPage (const PageOpening& wanted)
     buildAndShow (page);
     CPageMgr::getInstance()->addPage (page.file, page.params);
     if (! page.fromHistory)
-        backQueue.push (page.file, page.params);
+        backQueue.push (page.file, page.params);         // the page that was on show before joins the history
     runCallback (onHistoryChanged);
 }
 
@@ -140,15 +140,14 @@ static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
     return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
 }
 
-// The state in which a page opens when the user goes back to it: the latest one, unless the page showed another list at this visit.
-static juce::var chooseStateToRestore (const PageRecord& visit)
+// The state in which a page opens when the user goes back to an earlier visit: as he left the page at that visit.
+// If the page showed the same list at his latest visit, or its earlier state is unknown, it opens as he left it at the latest visit.
+static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
 {
-    const auto latestVisit = CPageMgr::getInstance()->getPage (visit.pageFile);
-    const auto &state = visit.params.extend, &latestState = latestVisit.params.extend;
-    const bool wasStateKept = ! state.isVoid();
-    if (wasStateKept && ! haveSameList (visit, latestVisit))
-        return state;
-    return latestState;
+    const auto latestVisit = CPageMgr::getInstance()->getPage (earlierVisit.pageFile);
+    const auto &earlierState = earlierVisit.params.extend, &latestState = latestVisit.params.extend;
+    const bool isEarlierStateKnown = ! earlierState.isVoid();
+    return isEarlierStateKnown && ! haveSameList (earlierVisit, latestVisit) ? earlierState : latestState;
 }
 
 // Opens a page that the user goes back to. False: the page's tab was closed meanwhile.

@@ -199,7 +199,7 @@ void LabelPageComponent::scrollToOtherEnd()
     layOut();
 }
 
-// Scrolls to a tab that is hidden. If it is still hidden after that, it moves to the second place.
+// Shows a hidden tab. The tab bar scrolls only to its start or to its end. If neither shows the tab, the tab moves to the second place.
 void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
 {
     if (tab.isVisible())
@@ -365,7 +365,7 @@ void LabelPageComponent::layOut()
     placeSideBySide (tabsToShow);
 }
 
-// Places the tabs from left to right, and the button for the hidden tabs where those would be.
+// Places the tabs side by side, and the button for the hidden tabs in their place: after the first tab, which is never hidden, or at the end.
 void LabelPageComponent::placeSideBySide (const Tabs& shownTabs)
 {
     const auto* tabBeforeHiddenTabs = isScrolledToEnd ? shownTabs.front() : shownTabs.back();
@@ -384,8 +384,7 @@ juce::Rectangle<int> LabelPageComponent::placeMoreButton (juce::Rectangle<int> a
 {
     const auto place = area.removeFromLeft (moreButton.getWidth());
     moreButton.setBounds (place.withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
-    const bool isBetweenTabs = isScrolledToEnd;
-    if (isBetweenTabs)
+    if (isScrolledToEnd)                                 // the button stands after the first tab, and other tabs follow it
         area.removeFromLeft (gapAfterMoreButton);
     return area;
 }

@@ -83,9 +83,10 @@ void RemoteRequests::controlRequested (const juce::String& phone, const juce::va
     if (getRemoteSessions().isAssistanceRunning() || ! isUnanswered || room.roomId.isEmpty())
         return;
     waitingControl = { phone, room };
-    askAboutNextRequestSoon();
+    askUserSoon();
 }
 
+// Customer service invites the user with this phone number to a demonstration. An invitation without a time is incomplete, and ignored.
 void RemoteRequests::demonstrationRequested (const juce::String& phone, const juce::var& request)
 {
     const auto room = readRoom (request);
@@ -95,11 +96,11 @@ void RemoteRequests::demonstrationRequested (const juce::String& phone, const ju
         return;
     waitingDemonstration = { phone, room };
     demonstrationInvitations().call (room);              // so that the window of customer service, if it is open, lets the user in at once
-    askAboutNextRequestSoon();
+    askUserSoon();
 }
 
 // Asks the user in a moment, and not within the callback that has brought the request: its subscription may end while he reads the question.
-void RemoteRequests::askAboutNextRequestSoon() { callLater (*this, [this] { askAboutNextRequest(); }); }
+void RemoteRequests::askUserSoon() { callLater (*this, [this] { askAboutNextRequest(); }); }
 
 // Asks the user about a request of customer service that waits for his answer, and then about the next one.
 void RemoteRequests::askAboutNextRequest()
@@ -116,7 +117,7 @@ void RemoteRequests::askAboutNextRequest()
     if (self == nullptr)
         return;
     isQuestionOpen = false;
-    askAboutNextRequestSoon();
+    askUserSoon();
 }
 
 static bool isForCurrentUser (const juce::String& phone) { return phone == getPhoneOfUser(); }
@@ -124,7 +125,7 @@ static bool isForCurrentUser (const juce::String& phone) { return phone == getPh
 template <typename Request> Request takeOut (std::optional<Request>& waitingRequest) { return *std::exchange (waitingRequest, {}); }
 
 // Replaces a request by a newer one to the same user, if that has come while he was reading the question.
-template <typename Request> void replaceIfSentAgain (Request& request, std::optional<Request>& newerRequest)
+template <typename Request> void replaceByNewerRequest (Request& request, std::optional<Request>& newerRequest)
 {
     if (newerRequest && newerRequest->phone == request.phone)
         request = takeOut (newerRequest);
@@ -134,12 +135,12 @@ template <typename Request> void replaceIfSentAgain (Request& request, std::opti
 // None: he refuses, or another user has logged in, perhaps while the question was open.
 std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
 {
-    auto request = takeOut (waitingRequest);
+    auto request = takeOut (waitingRequest);             // a newer request may take its place while the user reads the question
     const juce::WeakReference self (this);
     const bool hasAgreed = isForCurrentUser (request.phone) && askUser();
-    if (self == nullptr)
+    if (self == nullptr)                                 // deleted while the question was open, and waitingRequest with it
         return {};
-    replaceIfSentAgain (request, waitingRequest);
+    replaceByNewerRequest (request, waitingRequest);
     if (! hasAgreed || ! isForCurrentUser (request.phone))
         return {};
     return request.room;
@@ -169,16 +170,16 @@ static void startControl (const std::string& phone, const RoomLogin& room)
     });
 }
 
-// Asks the user whether customer service may control his computer, and carries out his answer.
+// Asks the user whether customer service may control his computer. If he agrees, both meet in a room on the server.
 void RemoteRequests::askAboutControl()
 {
     if (getRemoteSessions().isAssistanceRunning())
         return waitingControl.reset();
-    const auto phone = waitingControl->phone.toStdString();
-    if (const auto room = askForConsent (waitingControl, askUserForControl))
-        startControl (phone, *room);
+    const auto phoneOfUser = waitingControl->phone.toStdString();        // askForConsent empties waitingControl
+    if (const auto roomIfAgreed = askForConsent (waitingControl, askUserForControl))
+        startControl (phoneOfUser, *roomIfAgreed);
     else
-        refuseControl (phone);
+        refuseControl (phoneOfUser);
 }
 
 void RemoteRequests::askAboutDemonstration()

@@ -21,7 +21,7 @@ private:
     void endSubscriptions();
     void controlRequested (const juce::String& phone, const juce::var& request);
     void demonstrationRequested (const juce::String& phone, const juce::var& request);
-    void askAboutNextRequestSoon();
+    void askUserSoon();
     void askAboutNextRequest();
     void askAboutControl();
     void askAboutDemonstration();

@@ -25,7 +25,7 @@ Rows getContactRows()
     using namespace account_levels;
     const auto hotline = getContactNumber ("hotline"), complaints = getContactNumber ("complaints"), service = getContactNumber ("service");
     const int level = CUserMgr::getInstance()->getUserLevel();
-    const bool hasServiceNumber = level != visitor && level != registered && level != paid8;
+    const bool hasServiceNumber = level != visitor && level != registered && level != paid8;     // paid8: the only paying users without this number
 
     Rows rows;
     if (hasServiceNumber && service.isNotEmpty())
@@ -33,7 +33,7 @@ Rows getContactRows()
     if (hasServiceNumber && hotline.isNotEmpty())
         rows.push_back ({ "咨询热线："_s + hotline });
     if (! hasServiceNumber && hotline.isNotEmpty())
-        rows.push_back ({ "咨询热线："_s, hotline });    // on two lines, for which there is room
+        rows.push_back ({ "咨询热线："_s, hotline });    // on two lines, as the line of the service number is free
     if (complaints.isNotEmpty())
         rows.push_back ({ "投诉电话："_s + complaints });
     rows.push_back ({ "服务时间："_s, "(交易日)上午8:30-11:30，下午13:00-18:00 "_s });
@@ -44,7 +44,7 @@ Rows getContactRows()
 class ServiceComponent final : public juce::Component
 {
 public:
-    // Visitors can only close the window. All other users can also go to a demonstration by customer service.
+    // Visitors get a button that closes the window, and other users one for a demonstration by customer service, if the program can show it.
     explicit ServiceComponent (Rows contactRows) : rows (std::move (contactRows))
     {
         if (CUserMgr::getInstance()->isVisitor())

@@ -8,7 +8,7 @@
 namespace
 {
 const char* const mainContentName = "MAINCOMPONENT";
-const char* const securityOnShow = "";                   // as the code for openStockDetail
+const char* const sameSecurity = "";                     // as the code for openStockDetail
 const char *const shanghaiIndex = "SH000001", *const shenzhenIndex = "SZ399001";
 
 // The boards of the ranking pages, in the order of their shortcuts.
@@ -83,13 +83,14 @@ void FrameActions::showBarPeriod (int shortcut)
     CComponentMgr::getInstance()->postToComponent (changePeriod);
 }
 
-// Shows the K-line chart of the security on show. The settings may name a period and an indicator.
+// Shows the K-line chart of the security on show: the stock page changes to this chart, and any other page gives way to the stock page.
 void FrameActions::openKLine (const juce::var& chartSettings)
 {
     const auto* panel = pages.getMainPanel();
+    const bool isSecurityOnShow = panel != nullptr && panel->getStockCode().isNotEmpty();
     if (pages.isStockPageShown())
-        openStockDetail (StockView::kLine, securityOnShow, chartSettings);
-    else if (panel != nullptr && panel->getStockCode().isNotEmpty())
+        openStockDetail (StockView::kLine, sameSecurity, chartSettings);
+    else if (isSecurityOnShow)                           // the parameters of the page name this security
         openStockKLine ({ .sender = "MainComponent", .params = pages.getParamsOfShownPage() }, chartSettings);
 }
 
@@ -116,7 +117,7 @@ bool FrameActions::takeKeyForPanelInUse (int keyCode)
     if (panel == nullptr)
         return false;
     if (panel->getStockCode().isEmpty())
-        return needsStock (keyCode);
+        return needsStock (keyCode);                     // Insert and Delete do nothing then, and other panels don't get them
     const bool isKeyForCompanyData = keyCode == juce::KeyPress::F10Key;
     if (isKeyForCompanyData)
         showCompanyData (*panel);
@@ -147,9 +148,10 @@ bool FrameActions::takeKeyForMainWindow (const juce::KeyPress& key)
                                                                   .typeLinkage = ComponentParams::watchListGroup } });
     else if (auto* panel = pages.getMainPanel(); code == juce::KeyPress::F10Key && panel != nullptr)
         showCompanyData (*panel);
-    return true;
+    return true;                                         // also for other keys: the toolkit would let Tab move the keyboard to another component
 }
 
+// Switches the stock page between its minute chart and its K-line chart. From any other page, the minute chart of the security on show opens.
 void FrameActions::switchMinuteAndKLine()
 {
     if (const auto view = pages.getStockView())

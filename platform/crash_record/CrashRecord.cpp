@@ -89,6 +89,7 @@ void writeMemoryMap (int record)
     close (map);
 }
 
+// Writes the record of a crash: the signal, the calls and the memory map. This runs in a signal handler, which may not allocate memory.
 void writeRecord (int signal, int code)
 {
     const int record = createRecordFile();
@@ -98,7 +99,7 @@ void writeRecord (int signal, int code)
     reason.add ("signal ");
     reason.addNumber (signal);
     reason.add (" code ");
-    reason.addNumber (std::abs (code));
+    reason.addNumber (std::abs (code));                  // negative if a program has sent the signal, which doesn't matter here
     reason.add ("\n");
     reason.add (versionLine);
     writeText (record, reason.text);

@@ -80,12 +80,12 @@ bool isMouseOnWindowEdge()
 // Stands between the toolkit and the X server: replaces functions of X that the toolkit calls, and sees each event first.
 struct DesktopWindows::Interceptor
 {
-    // From now on, the program hears of changes to the desktop and its windows. This replaces the toolkit's choice of events, and so includes it.
+    // Asks X for the events of the desktop that the toolkit needs, and for those that this class needs: each request replaces the one before.
     Interceptor()
     {
         instance = this;
         XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), StructureNotifyMask | SubstructureNotifyMask | PropertyChangeMask);
-        DoubleClicks::followDesktop();
+        DoubleClicks::useTimeSetForDesktop();
     }
 
     ~Interceptor() { instance = nullptr; }
@@ -115,12 +115,12 @@ struct DesktopWindows::Interceptor
             activate (window);
         else if (getMapState (window) == IsUnmapped)
             prepareToOpen (window, peer);
-        else if (! minimisedWindows.areComingBack())
+        else if (! minimisedWindows.areComingBack())     // when minimised windows come back, the user hasn't asked for the dialog
             dialogOwners.putAboveWindowInUse (peer);
-        XMapWindow (getDisplay(), window);
+        XMapWindow (getDisplay(), window);               // does nothing if the window is open
     }
 
-    // Sets what the window manager reads while it opens the window.
+    // Prepares what is needed when a window opens: whether it gets the keyboard, its icon, its owner, and its place on the screen and among others.
     void prepareToOpen (Window window, juce::ComponentPeer& peer)
     {
         if (! takesKeys (peer))
@@ -130,10 +130,10 @@ struct DesktopWindows::Interceptor
         }
         if (programIcon.isValid())
             peer.setIcon (programIcon);
-        preventFocusStealing (window, windowKeys.getLastPress());
+        preventFocusStealing (window, windowKeys.getLastPress());                // another program may keep the keyboard
         dialogOwners.chooseOwner (peer);
         windowPlaces.willOpen (window);
-        minimisedWindows.windowOpened (peer.getComponent());
+        minimisedWindows.putInFrontWhenOthersComeBack (peer.getComponent());
     }
 
     // Closes a window. If it has the keyboard, another window gets that.
@@ -164,8 +164,8 @@ struct DesktopWindows::Interceptor
         return surroundingWindow != nullptr ? getWindow (*surroundingWindow) : dialogOwners.findNextActiveWindow (closingWindow);
     }
 
-    // Brings a menu to the front, or a window that has just been shown while the user works in this program.
-    // The toolkit asks for that far more often.
+    // The toolkit often asks to bring a window to the front when the user doesn't want it. So this is done only for menus, and for a window
+    // that was shown right before the request, while the user works in this program.
     void bringToFront (const XClientMessageEvent& request)
     {
         auto* peer = findPeer (request.window);
@@ -173,7 +173,7 @@ struct DesktopWindows::Interceptor
             return bringPopUpForward (*peer);
         if (request.window == windowJustShown && ! isOtherProgramInUse (request))
             activate (request.window);
-        windowJustShown = 0;
+        windowJustShown = 0;                             // a later request doesn't come right after the window was shown
     }
 
     static void bringPopUpForward (juce::ComponentPeer& popUp)
@@ -212,11 +212,12 @@ struct DesktopWindows::Interceptor
     void buttonChanged (const XButtonEvent& button)
     {
         if (! DoubleClicks::isWheel (button))
-            MenuMouse::letMenuAcceptClick (button.window);
+            MenuMouse::letMenuAcceptClick (button.window);       // a menu ignores press and release while the mouse moves to its submenu
         if (button.type == ButtonPress)
             userActedIn (button.window, button.time);
     }
 
+    // The user has pressed or released a key. Each press also tells whether Ctrl, Shift and Alt are held, in case the toolkit has missed that.
     void keyChanged (const XKeyEvent& key)
     {
         windowKeys.noteKey (key);
@@ -229,14 +230,14 @@ struct DesktopWindows::Interceptor
     void userActedIn (Window window, Time time)
     {
         windowKeys.notePress (time);
-        windowUsed (window);
+        noteThatUserWorksIn (window);
     }
 
-    // The user works in this window from now on.
-    void windowUsed (Window window)
+    // The user works in this window from now on. The window that was in front before all were minimised needn't come to the front any more.
+    void noteThatUserWorksIn (Window windowOrChild)
     {
-        minimisedWindows.stopRestoringFrontWindow();
-        if (const auto* peer = findPeer (window); peer != nullptr && ! isPopUp (*peer))
+        minimisedWindows.forgetFrontWindow();
+        if (const auto* peer = findPeer (windowOrChild); peer != nullptr && ! isPopUp (*peer))
             dialogOwners.windowUsed (getWindow (*peer));
     }
 
@@ -308,14 +309,14 @@ struct DesktopWindows::Interceptor
             juce::PopupMenu::dismissAllActiveMenus();
     }
 
-    // If a window has been minimised or brought back, makes the toolkit check it. Once it has done so, the program's other windows are updated.
+    // If a window has been minimised or brought back, tells the toolkit, and then updates the program's other windows.
     void updateMinimised (Window window)
     {
         if (! minimisedWindows.hasChanged (window))
             return;
         minimisedWindows.noteChange (window);
-        makeToolkitCheckWindow (window);
-        juce::MessageManager::callAsync ([window]
+        makeToolkitCheckWindow (window);                 // the toolkit finds out whether the window is minimised
+        juce::MessageManager::callAsync ([window]        // runs after the toolkit's check
         {
             if (auto* peer = findPeer (window))
                 instance->updateWindowsAfterChangeOf (*peer);
@@ -331,19 +332,18 @@ struct DesktopWindows::Interceptor
         XPutBackEvent (getDisplay(), &event);
     }
 
-    static bool isIndependent (Window window) { return ! MinimisedWindows::isMainWindowMinimised() && getOwner (window) == 0; }
-
     // Updates the program's windows after one has been minimised or brought back.
     void updateWindowsAfterChangeOf (juce::ComponentPeer& peer)
     {
         const auto window = getWindow (peer);
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();
-        if (peer.isMinimised() && isIndependent (window))
-            minimisedWindows.stopRestoringFrontWindow();
+        const bool isMinimisedAlone = peer.isMinimised() && ! MinimisedWindows::isMainWindowMinimised() && getOwner (window) == 0;
+        if (isMinimisedAlone)
+            minimisedWindows.forgetFrontWindow();        // or else the window could come back at once
         dialogOwners.updateOwners();
-        minimisedWindows.updateFrontWindow (dialogOwners);
-        const bool isStillOpen = findPeer (window) == &peer;
+        minimisedWindows.rememberOrRaiseFrontWindow (dialogOwners);
+        const bool isStillOpen = findPeer (window) == &peer;     // a window that comes to the front may close others
         if (isStillOpen)
             WindowKeys::giveKeysToComponent (peer);
     }
@@ -540,14 +540,14 @@ void DesktopWindows::keepUncovered (juce::Component& window)
         Interceptor::instance->dialogOwners.loginWindow = &window;               // no other window asks for that
 }
 
-// Treats a click on a web page like other clicks in its window. The toolkit doesn't see it, as the page belongs to another process.
+// The user has clicked a web page. The toolkit can't see that, as the page belongs to another process. So it is told that the window is in front.
 void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time)
 {
     auto* peer = page.getPeer();
-    if (Interceptor::instance == nullptr || peer == nullptr || isPopUp (*peer))
+    if (Interceptor::instance == nullptr || peer == nullptr || isPopUp (*peer))  // a pop-up is in front already
         return;
-    Interceptor::instance->doubleClicks.pageClicked (time);
-    Interceptor::instance->windowUsed (getWindow (*peer));
+    Interceptor::instance->doubleClicks.ignoreRepeatsOfPageClick (time);         // the page may have opened a window under the mouse
+    Interceptor::instance->noteThatUserWorksIn (getWindow (*peer));
     peer->handleBroughtToFront();
 }
 

@@ -60,17 +60,16 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// Whether a dialog should always lie above this window. Two dialogs mostly stand side by side.
+// Whether a dialog should always lie above this window. It lies above another dialog if it must be answered, was opened there or would be hidden.
 bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& window)
 {
-    const bool belongsToDialog = belongsTo (getWindow (window), getWindow (dialog));
-    if (belongsToDialog || isMinimised (getWindow (window)))
+    if (belongsTo (getWindow (window), getWindow (dialog)) || isMinimised (getWindow (window)))
         return false;
     if (! isDialog (window) || waitsForAnswer (dialog))
         return true;
-    const bool isUserAnswering = waitsForUser (window) && getWindow (window) == getLastUsedWindow();
+    const bool wasOpenedFromWindow = (isLogin (window) || waitsForAnswer (window)) && getWindow (window) == getLastUsedWindow();
     const bool wouldLoginHideDialog = isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
-    return isUserAnswering || wouldLoginHideDialog;
+    return wasOpenedFromWindow || wouldLoginHideDialog;
 }
 
 // The program's open windows, those that always stay on top first.
@@ -95,11 +94,11 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 }
 
 // Puts an opening dialog above the window that it was opened from. Other windows stand alone.
-void DialogOwners::chooseOwner (juce::ComponentPeer& openingWindow)
+void DialogOwners::chooseOwner (juce::ComponentPeer& newWindow)
 {
-    const Window window = getWindow (openingWindow), noOwner = 0;
-    std::erase (windowsInOrderOfUse, window);            // the toolkit opens it twice, and it can't have been opened from itself
-    setOwner (window, isDialog (openingWindow) ? findOwner (openingWindow) : noOwner);
+    const Window window = getWindow (newWindow), noOwner = 0;
+    std::erase (windowsInOrderOfUse, window);            // the owner is the window that the user was in before
+    setOwner (window, isDialog (newWindow) ? findOwner (newWindow) : noOwner);
     windowsInOrderOfUse.push_back (window);
 }
 
@@ -107,13 +106,13 @@ void DialogOwners::chooseOwner (juce::ComponentPeer& openingWindow)
 void DialogOwners::putAboveWindowInUse (juce::ComponentPeer& dialog)
 {
     const auto dialogWindow = getWindow (dialog), windowInUse = getLastUsedWindow();
-    const bool canMove = isDialog (dialog) && ! waitsForAnswer (dialog) && takesKeys (dialog);
-    if (! canMove || windowInUse == dialogWindow)
+    const bool staysWithOwner = waitsForAnswer (dialog) || ! takesKeys (dialog);         // without keys, it is operated from its owner
+    if (! isDialog (dialog) || staysWithOwner || windowInUse == dialogWindow)
         return;
     const bool belongsToDialog = windowInUse != 0 && getOwner (windowInUse) == dialogWindow;
     if (belongsToDialog)                                 // two windows can't belong to each other
         setOwner (windowInUse, getOwner (dialogWindow));
-    chooseOwner (dialog);
+    chooseOwner (dialog);                                // takes the foremost window, which is the one in use
 }
 
 // Keeps an open window above its new owner: some window managers wouldn't put it there themselves.
@@ -123,16 +122,16 @@ static void keepAbove (Window window, Window owner)
     setOwner (window, owner);
 }
 
-// Whether a dialog needs another owner, because its own was closed, or was minimised with it and stays so.
+// Whether a dialog needs another owner, because its own was closed, or because both are minimised and the owner stays minimised.
 static bool hasLostOwner (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), owner = getOwner (window);
     auto* ownerPeer = findPeer (owner);
     if (ownerPeer == nullptr)
-        return ! isOpenFileDialog (owner);
+        return ! isOpenFileDialog (owner);               // the desktop's file dialog has no peer, as it isn't a window of the toolkit
     if (! ownerPeer->getComponent().isVisible())
         return true;
-    const bool staysMinimised = ! isDialog (*ownerPeer) && isMinimised (owner);
+    const bool staysMinimised = ! isDialog (*ownerPeer) && isMinimised (owner);          // an owner that is a dialog comes back, too
     return staysMinimised && isMinimised (window);
 }
 

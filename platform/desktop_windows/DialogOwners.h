@@ -11,7 +11,7 @@ namespace platform
 class DialogOwners
 {
 public:
-    void chooseOwner (juce::ComponentPeer& openingWindow);
+    void chooseOwner (juce::ComponentPeer& newWindow);
     void putAboveWindowInUse (juce::ComponentPeer& dialog);
     void updateOwners();                                 // after windows have changed their order, gone or come back
     void windowUsed (Window window);                     // with mouse or keyboard, or opened

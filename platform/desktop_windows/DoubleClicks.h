@@ -11,7 +11,7 @@ class DoubleClicks
 {
 public:
     // Takes over the time for a double click that the user has set for his desktop: slow hands need a longer one than the toolkit's own.
-    static void followDesktop()
+    static void useTimeSetForDesktop()
     {
         const int milliseconds = readDesktopSetting ("Net/DoubleClickTime");
         if (milliseconds > 0)
@@ -22,27 +22,25 @@ public:
     void ignoreRepeats() { areRepeatsIgnored = true; }   // clicks that soon follow the latest one
 
     // Notes a click that a web page has got, and ignores the next one if it comes soon: the first may open a window under the mouse.
-    void pageClicked (Time time)
+    void ignoreRepeatsOfPageClick (Time time)
     {
         const auto mouse = getMousePosition();
         latestClick = { .time = time, .x_root = mouse.x, .y_root = mouse.y, .button = Button1 };
         ignoreRepeats();
     }
 
-    // Whether to ignore a click, because it repeats one that was enough or that has opened a window under the mouse. Other clicks are noted.
+    // Whether to ignore a click: the second of a double click, if the first was enough, or has opened another window under the mouse.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
             return false;
         const auto& click = event.xbutton;
-        const bool hasWindowOpenedUnderMouse = click.window != latestClick.window;
-        if (hasWindowOpenedUnderMouse)
-            ignoreRepeats();
-        if (areRepeatsIgnored && repeatsLatestClick (click))
-            return true;
-        areRepeatsIgnored = false;
-        noteClick (click);
-        return false;
+        const bool isRepeat = repeatsLatestClick (click);
+        const bool hasWindowOpenedUnderMouse = isRepeat && click.window != latestClick.window;
+        areRepeatsIgnored = isRepeat && (areRepeatsIgnored || hasWindowOpenedUnderMouse);
+        if (! areRepeatsIgnored)
+            noteClick (click);
+        return areRepeatsIgnored;
     }
 
 private:

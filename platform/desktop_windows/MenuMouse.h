@@ -9,32 +9,33 @@ namespace platform
 class MenuMouse
 {
 public:
-    // Tells the toolkit where the mouse is, or was noted last: a submenu would close at a step that doesn't clearly lead towards it.
+    // Tells the toolkit where the mouse is. While a submenu is open, tiny steps in its menu are left out: they could seem to lead away, and close it.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
         const auto result = XQueryPointer (display, window, root, child, x, y, xInside, yInside, buttons);
         const juce::Point place (*x, *y);
-        if (! isDirectionUnclear (place, *child))
+        const Window windowUnderMouse = *child;
+        if (! isDirectionUnclear (place, windowUnderMouse))
             notePlace (place);
         *x = notedPlace.x;
         *y = notedPlace.y;
         return result;
     }
 
-    // Makes a menu accept a click even if the mouse seems to be on its way to a submenu: the menu is told that the mouse has moved away.
+    // A menu ignores clicks while the mouse seems to be on its way to a submenu. So this pretends that the mouse has moved away and come back.
     static void letMenuAcceptClick (Window window)
     {
         if (auto* menu = findMenu (window))
         {
-            noteNextPlaceInAnyCase();
+            tellTruePlaceNextTime();                     // to the toolkit, which is otherwise not told of tiny steps
             pretendMouseMovesAway (*menu);
         }
     }
 
 private:
     static void notePlace (juce::Point<int> place) { notedPlace = place; timeOfNotedPlace = juce::Time::getMillisecondCounter(); }
-    static void noteNextPlaceInAnyCase() { timeOfNotedPlace = 0; }
+    static void tellTruePlaceNextTime() { timeOfNotedPlace = 0; }
     static bool hasWaitedLong() { return juce::Time::getMillisecondCounter() >= timeOfNotedPlace + 200; }        // milliseconds
 
     // Whether the mouse has moved too little over a menu to show whether it is on its way to the open submenu.
@@ -52,7 +53,7 @@ private:
         return place != notedPlace && place.getDistanceFrom (notedPlace) < tinyStep;
     }
 
-    // Tells a menu that the user drags the mouse to a place far above the menu, and so away from any submenu.
+    // Tells a menu that the mouse is far above it, and so not on its way to a submenu. With no button held, the menu could take this for a release.
     static void pretendMouseMovesAway (juce::Component& menu)
     {
         const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, juce::ModifierKeys::leftButtonModifier);

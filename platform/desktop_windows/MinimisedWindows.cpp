@@ -22,7 +22,7 @@ bool MinimisedWindows::isMainWindowMinimised()
     return main != nullptr && main->isVisible() && ! main->isShowing();
 }
 
-void MinimisedWindows::windowOpened (juce::Component& window)
+void MinimisedWindows::putInFrontWhenOthersComeBack (juce::Component& window)
 {
     if (areComingBack())
         formerFrontWindow = &window;
@@ -37,8 +37,8 @@ static juce::Component* findFrontWindow (DialogOwners& owners)
     return nullptr;
 }
 
-// Remembers which window was in front when all were minimised, and brings it to the front again when they come back.
-void MinimisedWindows::updateFrontWindow (DialogOwners& owners)
+// Remembers which window was in front when all were minimised, and raises it as they come back. The user's next action calls forgetFrontWindow().
+void MinimisedWindows::rememberOrRaiseFrontWindow (DialogOwners& owners)
 {
     if (isMainWindowMinimised() && formerFrontWindow == nullptr)
         formerFrontWindow = findFrontWindow (owners);

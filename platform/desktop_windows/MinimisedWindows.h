@@ -20,10 +20,10 @@ public:
     static bool isMainWindowMinimised();                 // and with it all that belong to it
 
     // All windows are minimised with the main window. After each that comes back, the former front window is raised, until the user does something.
-    void updateFrontWindow (DialogOwners& owners);
-    void stopRestoringFrontWindow() { formerFrontWindow = nullptr; }
+    void rememberOrRaiseFrontWindow (DialogOwners& owners);
+    void forgetFrontWindow() { formerFrontWindow = nullptr; }
     bool areComingBack() const { return formerFrontWindow != nullptr; }
-    void windowOpened (juce::Component& window);         // if others are minimised, it will be in front when they are back
+    void putInFrontWhenOthersComeBack (juce::Component& newWindow);
 
 private:
     std::set<Window> windows;                            // as the window manager told it last

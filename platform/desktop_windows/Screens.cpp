@@ -58,8 +58,8 @@ static juce::Rectangle<int> getFreePixels()
         return {};
     const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble();
     const auto desktop = getDesktopArea();
-    const bool isInPixels = ! desktop.contains (freePart);       // Plasma 5 tells only the desktop's size in larger units
-    return isInPixels ? freePart.toNearestInt() : toPixels (freePart, desktop.getWidth());
+    const bool isPartInPixels = ! desktop.contains (freePart);   // Plasma 5 tells the whole size in larger units, so that the part seems too big
+    return isPartInPixels ? freePart.toNearestInt() : toPixels (freePart, desktop.getWidth());
 }
 
 // The part of the main screen that the desktop's panels leave free.

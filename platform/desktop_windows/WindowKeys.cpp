@@ -27,8 +27,8 @@ static bool isOpenPopUp (Window window) { return findPeer (window) != nullptr &&
 static bool isOnWayland() { return std::getenv ("WAYLAND_DISPLAY") != nullptr; }
 static bool doesDesktopMissFocus() { return getActiveWindow() == Window { 0 }; }
 
-// Gives the keyboard to a window, unless another one has got it after this time.
-// The toolkit mostly names no time, and would take the keyboard from a window that is just opening.
+// Gives the keyboard to a window. X ignores this if another window has got the keyboard after the given time. The toolkit mostly gives no time,
+// and would take the keyboard from a window that is just opening. Only menus and call-outs may do that.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     const auto* peer = findPeer (window);
@@ -87,12 +87,12 @@ static juce::ComponentPeer& findWindowInUse (juce::ComponentPeer& dialog, Window
     return belongsToDialog ? *lastUsedPeer : dialog;
 }
 
-// Passes the keyboard of a window on to the dialog that blocks the window, or else to a component of the window.
+// A window has got the keyboard. If a dialog blocks it, the dialog gets the keyboard, or the dialog's own window in which the user was last.
 static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
 {
     const bool isBlocked = window.getComponent().isCurrentlyBlockedByAnotherModalComponent();
     auto* dialog = findWaitingDialog();
-    if (isBlocked && window.isFocused() && dialog != nullptr)
+    if (isBlocked && window.isFocused() && dialog != nullptr)    // the window may have lost the keyboard by now
         findWindowInUse (*dialog, lastUsedWindow).grabFocus();
     else
         WindowKeys::giveKeysToComponent (window);
@@ -100,7 +100,7 @@ static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
 
 static void callWhenToolkitIsDone (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
 
-// Passes the keyboard that a window has just got on to the dialog or component that needs it, and not to a web page.
+// A window has got the keyboard. A web page in it may not keep the keys: they are for a component, or for a dialog that blocks the window.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
     if (doesPageGetKeys (window))
@@ -108,7 +108,7 @@ void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
     callWhenToolkitIsDone ([window, lastUsedWindow]
     {
         if (auto* peer = findPeer (window))
-            passKeyboardOn (*peer, lastUsedWindow);
+            passKeyboardOn (*peer, lastUsedWindow);      // a dialog's own window gets it if the user was there last
     });
 }
 
@@ -129,11 +129,11 @@ void WindowKeys::pageShown (Window window)
     if (! doesPageGetKeys (window))
         return;
     takeKeysFromPage (window);
-    const bool wasRequestOutdated = doesPageGetKeys (window);
-    if (! wasRequestOutdated)
+    const bool wasIgnored = doesPageGetKeys (window);    // X ignores a request if the page got the keys after lastFocusTime
+    if (! wasIgnored)
         return;
     lastFocusTime = getServerTime();
-    if (doesPageGetKeys (window))
+    if (doesPageGetKeys (window))                        // another window may have got them meanwhile
         takeKeysFromPage (window);
 }
 
@@ -142,7 +142,7 @@ static bool isReturn (KeySym symbol) { return symbol == XK_Return || symbol == X
 static bool isUserInText() { return dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr; }
 
 // Tells the toolkit which of Shift, Ctrl and Alt are held, because it misses the release of a key in another window, as after Alt+Tab.
-// It tells none for a key that ends a text: a quick hand may still hold them from typing.
+// When Return or Escape ends a text, none counts as held: somebody who types fast may still hold Shift from the last letter.
 void WindowKeys::updateModifiers (const XKeyEvent& press)
 {
     using Keys = juce::ModifierKeys;
@@ -154,11 +154,11 @@ void WindowKeys::updateModifiers (const XKeyEvent& press)
     Keys::currentModifiers = endsText ? mouseButtons : mouseButtons.withFlags (shift | ctrl | alt);
 }
 
-// Whether a key comes from the input method: as a text, which has no key code, or as a key that came before and is now given back.
-static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& latestKey)
+// Whether a key comes from the input method: a text, which has no key code, or a key that it gives back, which is no newer than the last key.
+static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& lastKey)
 {
     constexpr int32_t greatestAge = 5000;                // milliseconds
-    const auto age = static_cast<int32_t> (latestKey.time - key.time);
+    const auto age = static_cast<int32_t> (lastKey.time - key.time);
     const bool isText = key.keycode == 0, isGivenBack = age >= 0 && age < greatestAge;
     return isText || isGivenBack;
 }
@@ -184,29 +184,29 @@ static bool typesCharacter (XKeyEvent press)
     return XLookupString (&press, &character, 1, nullptr, nullptr) == 1 && character > ' ';
 }
 
-// Notes whether the user holds a key down: the X server then reports again and again that it was released and pressed at the same moment.
+// Notes whether the user holds a key down. X then reports again and again that the key was released, and pressed at the same moment.
 void WindowKeys::noteKey (const XKeyEvent& key)
 {
     isHeldDown = false;
     auto& latest = key.type == keyPress ? latestPress : latestRelease;
-    if (isFromInputMethod (key, latest))
+    if (isFromInputMethod (key, latest))                 // such a key doesn't show what the user holds down
         return;
     latest = key;
     isHeldDown = latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
 }
 
-// Whether a key would repeat a command, or answer the question that it has brought: it is held down, or the last command is still pending.
+// Whether a key would carry out a command again by mistake, because the user holds it down, or because the last command isn't done yet.
 bool WindowKeys::repeatsCommand (const XEvent& event) const
 {
     if (event.type != keyPress)
         return false;
     const auto symbol = getSymbol (event.xkey);
     if (isHeldDown)
-        return isCommand (symbol) || symbol == XK_Escape;
+        return isCommand (symbol) || symbol == XK_Escape;        // a held Escape would also close the question that it has opened
     return isCommandPending && isCommand (symbol);
 }
 
-// Notes that a command is pending, until the toolkit has carried it out or the user types something else.
+// Notes that a command, such as pressing a button, is pending until the toolkit has done it. After other keys, the next command is no repetition.
 void WindowKeys::willHandle (const XKeyEvent& press)
 {
     const auto symbol = getSymbol (press);
