@@ -153,14 +153,13 @@ bool askToEndOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// Lets the user decide which copy of the program goes on, if one is running already.
-// The answer is always true, as the toolkit would also take another installation for a copy of this program.
+// If another copy of the program is running already, the user decides which one goes on. If it is the other one, initialise quits this one.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();
     platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);         // before the question opens the first window
     mustQuit = platform::isAnotherInstanceRunning() && ! askToEndOtherCopy();
-    return true;
+    return true;                                         // With false, the toolkit would end this program even beside another installation.
 }
 
 void TarnwickApplication::initialise (const juce::String& commandLine)

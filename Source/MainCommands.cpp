@@ -78,7 +78,7 @@ void MainContentComponent::openRequestedPage (const ComponentCommand& request)
         return;
     const auto security = readWantedSecurity (request);
     const auto options = request.get ("extend");
-    const juce::String sameSecurity;
+    const juce::String sameSecurity;                     // With an empty code, the page keeps its security.
     if (isStockDetailPage (file) && isOnShow (pages, file, security))
         openStockDetail (static_cast<StockView> (readInt (options, "DetailType")), sameSecurity, options);
     else

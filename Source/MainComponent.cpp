@@ -71,7 +71,7 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     setOpaque (true);
     UserSettings::getInstance()->load();                 // the user's settings
 
-    AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool isConnected)
+    AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool isConnected) // called when the connection to the server changes
     {
         self.statusBar.setConnected (isConnected);
         if (isConnected)
@@ -87,13 +87,13 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     premarket.onFinished = [this] { premarketFinished(); };
     for (auto* child : std::initializer_list<juce::Component*> { &mainMenu, &navigation, &pageTabs, &pages, &statusBar, &premarket })
         addAndMakeVisible (child);
-    premarket.setAlwaysOnTop (true);
+    premarket.setAlwaysOnTop (true);                     // It covers the page until the day's securities are loaded.
 
     setWantsKeyboardFocus (true);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
     addKeyListener (this);
 
-    tierQuestion.ask (marketing::getPagesOfPaidTiers);                           // readTierLinks gets the answer
+    tierQuestion.ask (marketing::getPagesOfPaidTiers);   // asks where the user can buy the paid editions; readTierLinks gets the answer
     CBuriedPointMgr::getInstance()->startTimer (pauseBetweenUsageReports);       // reports which pages were opened
     triggerAsyncUpdate();                                // handleAsyncUpdate opens the first page once the window is there
 }
@@ -117,17 +117,17 @@ void MainContentComponent::readTierLinks (const juce::var& answer)
         tierQuestion.askAgainLater();
 }
 
-// The main window has just opened. Its first page stays covered until premarket has brought the day's securities up to date.
+// Runs as soon as the main window has opened, and shows the first page.
 void MainContentComponent::handleAsyncUpdate()
 {
     CWebComponentMgr::getInstance()->setParent (*this);  // starts the browsers for web pages
     pages.openFirstPage();
-    listenToServerForUser();
-    followUser();
+    listenToServerMessages();
+    listenForUserChanges();
     warnOfFileProblems();
     pushedNotices.onUnread = [this] { mainMenu.setMessageState (true); };
     pushedNotices.onNotice = playNotificationSound;
-    premarket.reload();
+    premarket.reload();                                  // loads the day's securities, and covers the page meanwhile
 }
 
 // The day's securities are up to date, or the user didn't want to wait for them. Uncovers the page. The first time, a window with offers opens, too.
@@ -141,7 +141,7 @@ void MainContentComponent::premarketFinished()
 }
 
 // From now on menus and pages follow the user, his rights and his unread messages.
-void MainContentComponent::followUser()
+void MainContentComponent::listenForUserChanges()
 {
     auto& users = *CUserMgr::getInstance();
     signInCallback = subscribeToSignIns ([this] (bool showHomePage) { signedIn (showHomePage); });
@@ -286,14 +286,14 @@ void MainContentComponent::loginClosed()
 {
     if (! isSessionOver)
         return;
-    if (hasLoginOpenedAgain)
+    if (hasClosedLoginOnce)
     {
         isSessionOver = false;
         callLater (*this, [] { changeToVisitor(); });
     }
     else
     {
-        hasLoginOpenedAgain = true;
+        hasClosedLoginOnce = true;
         callLater (*this, [this] { showLoginWindow ({ .source = "登录对话框"_s, .showHomePage = false }); });
     }
 }
@@ -304,7 +304,7 @@ void MainContentComponent::signedIn (bool showHomePage)
     loginWindow = nullptr;
     isSessionOver = false;
     restoreWindow();
-    listenToServerForUser();
+    listenToServerMessages();
     whenNoDialogIsOpen (*this, [this, showHomePage]
     {
         updateWebWindows (showHomePage);
@@ -319,15 +319,15 @@ void MainContentComponent::restoreWindow()
         window->setMinimised (false);
 }
 
-// Closes the web windows of the former user, or shows the new user's account in them.
-void MainContentComponent::updateWebWindows (bool closeAll)
+// After a login, closes the live room. The windows with the former user's account close, too, or show the new user's account.
+void MainContentComponent::updateWebWindows (bool closesAccountWindows)
 {
     if (auto* liveRoom = CLiveWindow::getInstanceWithoutCreating())
         liveRoom->closeRoom();
-    if (closeAll)
+    if (closesAccountWindows)
         closeAccountWindows();
     else if (accountWindow != nullptr && accountWindow->isVisible())
-        accountWindow->reload (makeAccountAddress ({}));
+        accountWindow->reload (makeAccountAddress ({})); // the first page of the account
 }
 
 // Closes these windows without inviting a visitor to register, as happens when he closes them himself.
@@ -351,7 +351,7 @@ void MainContentComponent::showRegisterWindow()
         showLoginWindow ({ .source = "注册"_s, .showHomePage = showHomePage });
 }
 
-// Menus and panels change to what the current user may see. The panels do so after the commands that they have got already.
+// Menus and panels change to what the current user may see.
 void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
 {
     CUserMgr::getInstance()->saveUserList();
@@ -359,7 +359,7 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
     navigation.reloadMenus();
     if (closeOtherTabs)
         pages.closeOtherPages();
-    postCommand (toMainContent (HubCommand::userChanged));
+    postCommand (toMainContent (HubCommand::userChanged));                       // comes back here after earlier commands, and then reaches panels
 }
 
 void MainContentComponent::onRightsChanged() { whenNoDialogIsOpen (*this, [this] { pages.closePagesUnless (maySeePage); }); }
@@ -376,9 +376,9 @@ void MainContentComponent::onLevelChanged()
 }
 
 // Listens to what the server sends to the current user.
-void MainContentComponent::listenToServerForUser()
+void MainContentComponent::listenToServerMessages()
 {
-    signInFeed = nullptr;
+    signInFeed = nullptr;                                // It told of the former user's sign-ins. listenForOtherDevices makes a new one.
     remoteRequests.followUser();
     pushedNotices.subscribeForCurrentUser();
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
@@ -416,7 +416,7 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 void MainContentComponent::showLoginAfterSignInElsewhere (bool withSameAccount)
 {
     isSessionOver = true;
-    hasLoginOpenedAgain = false;
+    hasClosedLoginOnce = false;
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const UserRecord emptyRecord { .loginType = LoginType::visitor };
     const auto* record = withSameAccount && user != nullptr ? user : &emptyRecord;
@@ -486,12 +486,12 @@ void MainContentComponent::inviteToRegister()
 {
     restoreWindow();
     const SafePointer self (this);
-    const bool wantsToRegister = showRegisterBoot (mainMenu.getLoginButtonScreenBounds()) == dialogOk;
+    const bool wantsToRegister = showRegisterBoot (mainMenu.getLoginButtonScreenBounds()) == dialogOk; // a dialog below the login button
     if (wantsToRegister && self != nullptr)
         showRegisterWindow();
 }
 
-// Opens an article of our web server beside the chart of the security on show.
+// Opens the stock page with an article of our web server (#addr#) beside the chart. The path "/home" stands for no article.
 void MainContentComponent::openUrlInStockDetail (const juce::String& path)
 {
     const bool isArticle = path != "/home";

@@ -46,7 +46,7 @@ public:
 
 private:
     void handleAsyncUpdate() override;                   // the first turn of the message loop
-    void followUser();
+    void listenForUserChanges();
     void warnOfFileProblems();
     void refreshDataSoon();                              // once for several calls in a row
     void timerCallback() override;                       // the connection is back, or another day has begun
@@ -71,7 +71,7 @@ private:
     void onSignedInElsewhere (const juce::String& userName);
     void showLoginAfterSignInElsewhere (bool withSameAccount);
     void readTierLinks (const juce::var& answer);
-    void listenToServerForUser();
+    void listenToServerMessages();
     void listenForOtherDevices (const UserRecord& user);
     void updateCaptionOfTabSoon() { callLater (*this, [this] { pageTabs.refreshCurrentTab(); }); }
     void premarketFinished();
@@ -98,7 +98,7 @@ private:
 
     WebUserCenter& getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId);
 
-    void updateWebWindows (bool closeAll);               // after a login
+    void updateWebWindows (bool closesAccountWindows);   // after a login
     void closeAccountWindows();
     void inviteToRegister();                             // a visitor
 
@@ -110,6 +110,6 @@ private:
     std::map<juce::String, juce::String> tierPageLinks;
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
     bool isSessionOver = false;                          // since the user has signed in on another device
-    bool hasLoginOpenedAgain = false;                    // after he had closed it when his session was over
+    bool hasClosedLoginOnce = false;                     // after the session was over; then the login window opens again
     CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback, newDayCallback;
 };

@@ -55,12 +55,12 @@ void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
         listener.onTrayDoubleClick();
 }
 
-// Adds the border by which the user resizes a window, in front of all else. A DocumentWindow would accept only its content, a Component accepts all.
+// Adds the border by which the user resizes a window, in front of all else.
 static void addBorder (juce::Component& window, juce::ResizableBorderComponent& border)
 {
     border.setBorderThickness (juce::BorderSize<int> (4));
     border.setAlwaysOnTop (true);
-    window.addChildComponent (border);
+    window.addChildComponent (border);                   // A DocumentWindow's own addChildComponent accepts no border.
 }
 
 // Opens the program's main window, which fills the screen at first.

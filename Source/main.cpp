@@ -50,7 +50,6 @@ std::string getEncodingOfUser()
 }
 
 // Makes the program exchange texts with the desktop in UTF-8, because file dialogs would refuse Chinese titles in another encoding.
-// A locale that isn't installed is replaced, of others only the encoding.
 void useUtf8()
 {
     constexpr auto wholeLocale = "LC_ALL", encodingOfTexts = "LC_CTYPE", encodingOfTypedKeys = "_XKB_CHARSET";
@@ -59,7 +58,7 @@ void useUtf8()
     if (! isLocaleInstalled)
         setenv (wholeLocale, "C.UTF-8", 1);
     else if (encoding != "UTF-8")
-        setenv (encodingOfTexts, "C.UTF-8", 1);
+        setenv (encodingOfTexts, "C.UTF-8", 1);          // useDecimalPoint has removed LC_ALL, which would override this.
     setenv (encodingOfTypedKeys, "UTF-8", 1);
 }
 

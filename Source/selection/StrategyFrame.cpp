@@ -122,8 +122,8 @@ void TeacherSelector::showAdvert (const juce::String& advertAddress)
 // Shows a page beside the sidebar. If it is a web page, `changeAddress` may change its address before it loads.
 void TeacherSelector::showPage (const juce::String& name, const juce::var& state, const std::function<void (juce::String&)>& changeAddress)
 {
-    page.showPage ({ .name = name + ".json", .pageTitle = getPageTitle(), .entryTitle = sidebar->getSelectedTitle(),
-                     .openingOptions = state, .urlFilter = changeAddress });
+    page.showPage ({ .fileName = name + ".json", .titleOfOuterPage = getPageTitle(), .chosenEntry = sidebar->getSelectedTitle(),
+                     .openingOptions = state, .changeAddress = changeAddress });
 }
 
 // Passes the commands of other panels on to the sidebar, and to the panel in which the user works.

@@ -183,7 +183,7 @@ static juce::var withArticle (const juce::String& address)
     return address.isNotEmpty() ? makeObject ({ { "ex_URL", address } }) : juce::var();
 }
 
-// Opens the page of a menu entry, or the view of the stock page that the entry stands for.
+// Opens the view of the stock page that a menu entry stands for, or else the entry's page, with the article whose address it may have in `extend`.
 void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArray& menuTitles)
 {
     const auto& page = entry.page_name;
@@ -195,7 +195,7 @@ void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArr
         pages.openPage ({ .file = page, .params = chooseParams (entry), .openingOptions = withArticle (entry.extend), .openedFrom = menuTitles });
 }
 
-// Reads what a menu entry names for its page: a security, a list (page_block), and by its level the activity to which the page belongs.
+// Reads what a menu entry names for its page: a security, a list (page_block), and the number of an activity for trial users (eventLevel).
 static ComponentParams readParams (const stMenuItem& entry)
 {
     ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };
@@ -303,7 +303,7 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
 
     recordNewVisit (menuTitles);
     if (pages.getStockView() == StockView::kLine)
-        postShowFormulaCommand (name);
+        postShowFormulaCommand (name);                   // The K-line chart is on show already, and keeps its period.
     else
         changeChart (StockView::kLine, barPeriod, name);
 }

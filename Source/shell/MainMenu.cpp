@@ -51,8 +51,8 @@ MainMenuComponent::MainMenuComponent()
     const std::pair<juce::Button*, TitleButton> titleButtons[]
     {
         { &logo, TitleButton::webSite }, { &back, TitleButton::back }, { &marketingLink, TitleButton::marketingLink },
-        { &messages, TitleButton::messages }, { &userName, TitleButton::userName }, { &login, TitleButton::login }, { &skin, TitleButton::skin },
-        { &minimise, TitleButton::minimise }, { &maximise, TitleButton::maximise }, { &close, TitleButton::close },
+        { &messages, TitleButton::messages }, { &userButton, TitleButton::userName }, { &login, TitleButton::login },
+        { &skinButton, TitleButton::skin }, { &minimise, TitleButton::minimise }, { &maximise, TitleButton::maximise }, { &close, TitleButton::close },
     };
     for (const auto& [button, kind] : titleButtons)
     {
@@ -68,7 +68,7 @@ MainMenuComponent::MainMenuComponent()
 
     login.setButtonText ("登录"_s);
     login.setFont (makeYaHeiFont (18.0f));
-    userName.setFont (makeYaHeiFont (18.0f).withHorizontalScale (0.9f));
+    userButton.setFont (makeYaHeiFont (18.0f).withHorizontalScale (0.9f));
     marketingLink.setVisible (false);
     for (const int colour : { skin::link::text, skin::link::textHover })
         marketingLink.setColour (colour, juce::Colours::red);
@@ -103,7 +103,7 @@ void MainMenuComponent::updateUserState()
     updateUserName();
 
     setPictures (logo, logoPicture);
-    setPictures (skin, skinPicture);
+    setPictures (skinButton, skinPicture);
     setPictures (minimise, minimisePicture);
     setPictures (close, closePicture);
     updateMaximiseButton();
@@ -116,29 +116,29 @@ void MainMenuComponent::updateUserState()
 void MainMenuComponent::updateColours()
 {
     for (const int fill : { skin::button::fill, skin::button::fillHover })
-        userName.setColour (fill, juce::Colours::transparentBlack);
-    userName.setColour (skin::button::text, findColour (skin::menuBar::userName));
-    userName.setColour (skin::button::textHover, findColour (skin::menuBar::userNameHover));
+        userButton.setColour (fill, juce::Colours::transparentBlack);
+    userButton.setColour (skin::button::text, findColour (skin::menuBar::userName));
+    userButton.setColour (skin::button::textHover, findColour (skin::menuBar::userNameHover));
     login.setColour (skin::button::fill, findColour (skin::menuBar::loginFill));
     login.setColour (skin::button::fillHover, findColour (skin::menuBar::loginFillHover));
     login.setColour (skin::button::text, findColour (skin::menuBar::loginText));
     login.setColour (skin::button::textHover, findColour (skin::menuBar::loginTextHover));
 }
 
-// Shows the name of the current user. newName: the nickname that he has just chosen, or empty. Visitors can't choose a nickname.
-void MainMenuComponent::updateUserName (const juce::String& newName)
+// Shows the user's nickname, or else the name of his account. newNickname: the one he has just chosen, or empty. Visitors can't choose any.
+void MainMenuComponent::updateUserName (const juce::String& newNickname)
 {
     auto& users = *CUserMgr::getInstance();
-    auto shownName = newName;
+    auto shownName = newNickname;                        // is shown as it is if there is no current user
     if (auto* user = users.getCurrentUser())
     {
-        if (newName.isNotEmpty() && ! users.isVisitor())
-            user->nickName = newName;
+        if (newNickname.isNotEmpty() && ! users.isVisitor())
+            user->nickName = newNickname;
         if (user->nickName.isEmpty())
             user->nickName = user->userName;
         shownName = user->nickName;
     }
-    userName.setButtonText (isPhoneNumber (shownName) ? maskPhoneNumber (shownName) : shownName);
+    userButton.setButtonText (isPhoneNumber (shownName) ? maskPhoneNumber (shownName) : shownName);
     resized();
 }
 
@@ -223,7 +223,7 @@ void MainMenuComponent::openMenu (const stMenuItem& menu, const juce::Component&
 {
     juce::PopupMenu::dismissAllActiveMenus();
     setOpenMenu (menu.id);
-    CBuriedPointMgr::getInstance()->addRecord (menu.menu_name);
+    CBuriedPointMgr::getInstance()->addRecord (menu.menu_name);                  // counts how often the menu is used
 
     juce::PopupMenu popup;
     fillPopupMenu (popup, menu.children);
@@ -263,18 +263,17 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// The toolkit closes a menu at each click. After a double click on its button, or if a move had only just opened it, the menu opens again.
+// The toolkit closes an open menu at each click. It opens again after a double click on its button, or if moving the mouse there had just opened it.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
     const bool isDoubleClick = event.getNumberOfClicks() > 1;
-    if (! isDoubleClick && ! hasMoveJustOpenedMenu())
-        return;
-    for (const auto& [menu, button] : menuButtons)
-        if (menu.id == openMenuId && event.eventComponent == button.get())
+    const bool opensAgain = isDoubleClick || hasMouseMoveJustOpenedMenu();
+    for (const auto& [menu, button] : menuButtons)       // openMenuId still names the closed menu
+        if (opensAgain && menu.id == openMenuId && event.eventComponent == button.get())
             return openMenu (menu, *button);
 }
 
-bool MainMenuComponent::hasMoveJustOpenedMenu() const
+bool MainMenuComponent::hasMouseMoveJustOpenedMenu() const
 {
     const auto aMoment = static_cast<juce::uint32> (juce::MouseEvent::getDoubleClickTimeout());
     return juce::Time::getMillisecondCounter() - timeOfOpeningByMove < aMoment;
@@ -315,7 +314,7 @@ void MainMenuComponent::resized()
 
     placeWindowButtons();
     placeUser();
-    placeWithRightEdge (messages, userName.getX() - smallGap);
+    placeWithRightEdge (messages, userButton.getX() - smallGap);
     int right = messages.getX() - gap;
     for (const auto& [menu, button] : menuButtons)
         if (isAtRight (menu))
@@ -335,7 +334,7 @@ void MainMenuComponent::placeWindowButtons()
         button->setBounds (area.removeFromRight (size));
     constexpr int gap = 16;
     area.removeFromRight (gap);
-    skin.setBounds (area.removeFromRight (skin.getNormalImage().getWidth()));
+    skinButton.setBounds (area.removeFromRight (skinButton.getNormalImage().getWidth()));
 }
 
 // Places the user's name at the left of the button for the skin. Visitors have the button "登录" between the two.
@@ -343,11 +342,11 @@ void MainMenuComponent::placeUser()
 {
     constexpr int loginMargin = 13, loginHeight = 26, nameMargin = 9, nameHeight = 30, loginGap = 14, nameGap = 15;
     const int loginWidth = getTextWidth (login.getFont(), login.getButtonText()) + 2 * loginMargin;
-    login.setBounds (skin.getX() - loginGap - loginWidth, 2, loginWidth, loginHeight);
+    login.setBounds (skinButton.getX() - loginGap - loginWidth, 2, loginWidth, loginHeight);
 
-    const int nameWidth = getTextWidth (userName.getFont(), userName.getButtonText()) + 2 * nameMargin;
-    const int rightEdge = login.isVisible() ? login.getX() : skin.getX() - nameGap;
-    userName.setBounds (rightEdge - nameWidth, 0, nameWidth, nameHeight);
+    const int nameWidth = getTextWidth (userButton.getFont(), userButton.getButtonText()) + 2 * nameMargin;
+    const int rightEdge = login.isVisible() ? login.getX() : skinButton.getX() - nameGap;
+    userButton.setBounds (rightEdge - nameWidth, 0, nameWidth, nameHeight);
 }
 
 // Places a button in the middle of the bar's height, so that the button ends at this x.
@@ -372,7 +371,7 @@ void MainMenuComponent::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::menuBar::background));
     g.setColour (findColour (skin::window::separator));
-    const int lineX = login.isVisible() ? login.getX() - 1 : skin.getX() - 10;
+    const int lineX = login.isVisible() ? login.getX() - 1 : skinButton.getX() - 10; // at the right of the user's name
     g.fillRect (lineX, 5, 1, 18);
 }
 

@@ -23,12 +23,12 @@ public:
     ~MainMenuComponent() override;
 
     void updateUserState();                              // everything that depends on the user
-    void updateUserName (const juce::String& newName = {});                      // empty: he keeps his name
+    void updateUserName (const juce::String& newNickname = {});                  // empty: he keeps his name
     void updateUserPortrait (const juce::String& portrait);                      // empty: he keeps his portrait
     void setMessageState (bool unread);
     void updateBackButton();
     void updateMaximiseButton();
-    juce::Rectangle<int> getSkinButtonScreenBounds() const { return skin.getScreenBounds(); }
+    juce::Rectangle<int> getSkinButtonScreenBounds() const { return skinButton.getScreenBounds(); }
     juce::Rectangle<int> getLoginButtonScreenBounds() const { return login.getScreenBounds(); }
     juce::String getMarketingLinkText() const { return marketingLink.getButtonText(); }
     juce::String getMarketingLinkUrl() const { return marketingLink.url; }
@@ -51,7 +51,7 @@ private:
     void menuButtonClicked (const stMenuItem& menu, const juce::Component& button);
     void openMenu (const stMenuItem& menu, const juce::Component& button);
     void setOpenMenu (int id);
-    bool hasMoveJustOpenedMenu() const;
+    bool hasMouseMoveJustOpenedMenu() const;
     juce::PopupMenu::Options getMenuOptions (const juce::Component& button);
     void runChosenEntry (const stMenuItem& menu, int chosenId);
     void placeWindowButtons();
@@ -60,8 +60,8 @@ private:
     void placeMarketingLink (int left, int right);
 
     std::vector<MenuButton> menuButtons;
-    juce::ImageButton logo, back, messages, minimise, maximise, close, skin;
-    CHvButton userName, login;
+    juce::ImageButton logo, back, messages, minimise, maximise, close, skinButton;
+    CHvButton userButton, login;
     CLinkButton marketingLink { {} };
     CMarketingDataNews advertisement;                    // of the marketing link
     static constexpr int noMenu = -1;

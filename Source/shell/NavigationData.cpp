@@ -22,7 +22,7 @@ int countColumns (const MenuItems& entries)
 }
 
 // Whether a group takes no more columns in the navigation bar than it may take.
-bool isWithinDefaultLimit (const stMenuItem& group)
+bool isWithinLimitOfGroup (const stMenuItem& group)
 {
     const auto* limit = findRow (groupLimits, &GroupLimit::group, group.menu_name);
     return limit == nullptr || countColumns (group.children) <= limit->columns;
@@ -112,7 +112,7 @@ void hideWhatHasNoRoom (stMenuItem& group)
 {
     for (auto& entry : group.children)
     {
-        if (isWithinDefaultLimit (group))
+        if (isWithinLimitOfGroup (group))
             return;
         entry.visible = false;
     }
@@ -223,7 +223,7 @@ stMenuItem CNavigationData::findParentById (int id) const
 }
 
 // Whether the whole navigation, with this group as changed, fits into the navigation bar.
-bool CNavigationData::fitsTotalLimit (const stMenuItem& changedGroup) const
+bool CNavigationData::fitsIntoBar (const stMenuItem& changedGroup) const
 {
     auto navigation = current;
     if (auto* group = findByName (navigation, changedGroup.menu_name))
@@ -242,7 +242,7 @@ bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems&
         return true;
     auto edited = *group;
     edited.children = arrangeAll (group->children, choice);
-    if (! fitsTotalLimit (edited))
+    if (! fitsIntoBar (edited))
         return false;
     if (! areArrangedAlike (edited.children, group->children))
     {
@@ -284,19 +284,19 @@ void CNavigationData::removeRepeatedEntries()
                 group.children.push_back (entry);
 }
 
-// Adds an entry for each function that the user has a right to and that the navigation lacks.
+// Adds an entry for each function that the user has a right to and that the navigation lacks. The growth page belongs to no group.
 void CNavigationData::addMissingEntries (const Functions& functions)
 {
     if (functions.contains (growthFunction))
-        addGrowthPageOutsideGroups();
+        addGrowthPageIfMissing();
 
     const auto missingFunctions = findFunctionsWithoutEntry (current, functions);
     for (const auto& entry : findEntriesOf (missingFunctions, defaults))
         addToItsGroup (entry);
 }
 
-// Adds the page 成长 where the defaults have it, unless the navigation has it already.
-void CNavigationData::addGrowthPageOutsideGroups()
+// Adds the growth page (成长) at its default position, unless the navigation has it already, or is too short to have this position.
+void CNavigationData::addGrowthPageIfMissing()
 {
     const bool isThere = std::ranges::find (current, growthFunction, &stMenuItem::funcid) != current.end();
     const auto page = std::ranges::find (defaults, growthFunction, &stMenuItem::funcid);
@@ -343,14 +343,14 @@ void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group)
     entries.push_back (entryToHide);
 }
 
-// Whether another entry fits into a group of the navigation bar. Into an empty group, it always does.
+// Whether another entry fits into a group. If the user has arranged the bar himself, the width of the bar is the limit, otherwise that of the group.
 bool CNavigationData::hasRoomFor (const stMenuItem& entry, const stMenuItem& group) const
 {
-    if (countColumns (group.children) == 0)
+    if (countColumns (group.children) == 0)              // An entry always fits into a group that shows none.
         return true;
     auto groupWithEntry = group;
     groupWithEntry.children.push_back (entry);
     if (isArrangedByUser)
-        return fitsTotalLimit (groupWithEntry);
-    return isWithinDefaultLimit (groupWithEntry);
+        return fitsIntoBar (groupWithEntry);
+    return isWithinLimitOfGroup (groupWithEntry);
 }

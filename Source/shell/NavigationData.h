@@ -15,7 +15,7 @@ public:
     const MenuItems& getNavigationToRestore() const { return navigationBeforeChanges; }
     stMenuItem findParentById (int id) const;            // id -1: none, or a top entry
 
-    bool fitsTotalLimit (const stMenuItem& changedGroup) const;
+    bool fitsIntoBar (const stMenuItem& changedGroup) const;
     bool editGroup (const juce::String& groupName, const MenuItems& choice);     // saved at once; false: too many columns
 
     std::function<void()> onChanged;                     // the rights have changed the navigation
@@ -31,7 +31,7 @@ private:
     void removeEntriesWithoutRight (const Functions& functions);
     void removeRepeatedEntries();
     void addMissingEntries (const Functions& functions);
-    void addGrowthPageOutsideGroups();
+    void addGrowthPageIfMissing();
     void addToItsGroup (const stMenuItem& entry);
     void insertEntry (const stMenuItem& entry, stMenuItem& group);
     bool hasRoomFor (const stMenuItem& entry, const stMenuItem& group) const;

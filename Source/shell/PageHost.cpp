@@ -55,7 +55,7 @@ void PageHost::buildAndShow (const PageOpening& page)
 {
     shownFile = page.file;
     shownParams = page.params;
-    showPage ({ .name = page.file, .params = page.params, .openingOptions = page.openingOptions, .openedFrom = page.openedFrom });
+    showPage ({ .fileName = page.file, .params = page.params, .openingOptions = page.openingOptions, .openedFrom = page.openedFrom });
 }
 
 //======================================================================================================================

@@ -168,8 +168,8 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
     params = getComponentParams();
     if (openingRequest.code.isNotEmpty())
         params.code = openingRequest.code;
-    view.showPage ({ .name = name + ".json", .pageTitle = getPageTitle(), .params = params, .openingOptions = makeOptionsWith (lastChartStates),
-                     .urlFilter = changeAddress });
+    view.showPage ({ .fileName = name + ".json", .titleOfOuterPage = getPageTitle(), .params = params,
+                     .openingOptions = makeOptionsWith (lastChartStates), .changeAddress = changeAddress });
     letFollowView (sidebar.get());
     letFollowView (analysis.get());
 }

@@ -172,7 +172,7 @@ constexpr Action actions[] =
     { "toRegister",             0, [] (auto& page, const auto&) { page.toRegister(); } },
     { "toLogin",                0, [] (auto& page, const auto&) { page.toLogin(); } },
     { "toPageWithURL",          2, [] (auto&, const auto& r)
-                                { openWebPage ({ .url = r[0], .title = r[1], .sender = "Web_Component", .secondPage = r[2].getIntValue() > 0 }); } },
+                                { openWebPage ({ .url = r[0], .title = r[1], .sender = "Web_Component", .inSecondTab = r[2].getIntValue() > 0 }); } },
     { "toPage",                 1, [] (auto&, const auto& r) { openPage (r[0], r[1]); } },
     { "setStyleWithUserCenter", 1, [] (auto& page, const auto& r) { page.setStyleWithUserCenter (r[0].getIntValue()); } },
     { "setBrowserTitle",        1, [] (auto& page, const auto& r) { page.setBrowserTitle (r[0]); } },

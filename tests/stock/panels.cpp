@@ -84,7 +84,7 @@ protected:
         area = std::make_unique<PageArea>();
         area->setVisible (true);
         area->setSize (1280, 630);
-        EXPECT_TRUE (area->showPage ({ .name = "stock_detail.json", .params = { .code = code, .stockList = list }, .openingOptions = extend }));
+        EXPECT_TRUE (area->showPage ({ .fileName = "stock_detail.json", .params = { .code = code, .stockList = list }, .openingOptions = extend }));
         runMessageLoop (30);
         return dynamic_cast<Stock_Detail&> (*area->getContent().findActiveComponent());
     }
@@ -136,7 +136,7 @@ TEST_F (StockPanels, ViewsOfTheStockPage)
 
     // A view that was chosen just before another page opened is made no more: its panels would take the names of those on show.
     openStockDetail (StockView::minute);
-    area->showPage ({ .name = "min.json" });
+    area->showPage ({ .fileName = "min.json" });
     runMessageLoop (30);
     EXPECT_TRUE (CComponentMgr::getInstance()->postToComponent (ComponentCommand (1).to ("MinuteView")));
 }

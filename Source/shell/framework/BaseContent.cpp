@@ -22,13 +22,13 @@ juce::String completeAddress (juce::String address, const std::function<void (ju
     return address;
 }
 
-// Tells a web panel its address: that in the page file, or else that for which the page was opened. It came with a title, in place of a list.
+// Tells a web panel its address: that in the page file or, if there is none, the address for which the page was opened, with its title.
 void prepareWebPanel (const juce::var& settings, const juce::String& addressInPageFile, const ComponentParams& params)
 {
     auto& values = *settings.getDynamicObject();
     if (addressInPageFile.isNotEmpty())
         return values.setProperty ("url", addressInPageFile);
-    const auto &requestedTitle = params.sourceLinkage, &requestedAddress = params.code;
+    const auto &requestedTitle = params.sourceLinkage, &requestedAddress = params.code; // For a web page, the params hold its title and address here.
     values.setProperty ("pageTitle", requestedTitle);
     values.setProperty ("url", requestedAddress);
 }
@@ -132,12 +132,12 @@ BaseContent::~BaseContent()
         keyboardContainer = nullptr;
 }
 
-// Reads how two parts divide the room of a page: one of them has a fixed size, or else the first one gets a share of the room.
+// Reads how a page is divided into two parts: which part has a fixed size, if any, and what share of the room the first part gets if none has.
 void BaseContent::readDivision (const juce::var& layout)
 {
     constexpr int oneAboveTheOther = 1;
     isStacked = static_cast<int> (layout["RESIZEBAR"]) == oneAboveTheOther;
-    sizedPart = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));
+    partOfFixedSize = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));
     widthPercent = readShare (layout, "WIDTHPERCENT");
     heightPercent = readShare (layout, "HIGHTPERCENT");
 }
@@ -174,7 +174,7 @@ std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var&
     auto content = std::make_unique<BaseContent>();
     content->setPageName (pageName);
     content->setGroupName (groupName);
-    content->urlFilter = urlFilter;
+    content->changeAddress = changeAddress;
     const bool isPartFolded = isFolded && foldablePart == part;
     content->setVisible (! isPartFolded);
     addChildComponent (*content);
@@ -182,16 +182,16 @@ std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var&
     return content;
 }
 
-// The panel had the user's keys when he left the page. Now that he is back, it gets them again, unless it is folded away.
+// Gives the keyboard focus to the part of the page that contains this panel, unless the part is folded away.
 void BaseContent::returnKeyboardTo (const juce::String& panelName)
 {
-    const auto* formerPanel = findPanel ([&] (const auto& candidate) { return candidate.getComponentName() == panelName; });
-    auto* part = formerPanel != nullptr ? formerPanel->findParentBaseContent() : nullptr;
+    const auto* namedPanel = findPanel ([&] (const auto& candidate) { return candidate.getComponentName() == panelName; });
+    auto* part = namedPanel != nullptr ? namedPanel->findParentBaseContent() : nullptr;
     if (part != nullptr && part->isVisibleOnPage())
         part->takeKeyboard();
 }
 
-// Completes the settings of a panel in the page file with the list or web address for which the page was opened.
+// Reads the settings of a panel from the page file, and adds the list or web address for which the page was opened.
 juce::var BaseContent::makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const
 {
     auto settings = layout["Archive"].clone();
@@ -199,8 +199,8 @@ juce::var BaseContent::makePanelSettings (const juce::var& layout, const Compone
         return settings;
     setRequestedList (settings, params);
     const auto kindOfPanel = PanelFactory::kindOf (layout["CONTENTNAME"].toString());
-    if (kindOfPanel == "WebBrowser")
-        prepareWebPanel (settings, completeAddress (settings["url"].toString(), urlFilter, openingOptions), params);
+    if (kindOfPanel == "WebBrowser")                     // The opener of the page may change its web address, by changeAddress or openingOptions.
+        prepareWebPanel (settings, completeAddress (settings["url"].toString(), changeAddress, openingOptions), params);
     else if (kindOfPanel == "CombineComponent")
         preparePanelWithTabs (settings, params);
     return settings;
@@ -293,8 +293,10 @@ bool BaseContent::isFoldedInSettings() const
         return false;
     const auto settingsOfUser = UserSettings::getInstance()->getValue (archiveName);
     const auto& settings = settingsOfUser.isVoid() ? defaultSettings : settingsOfUser;
-    constexpr int folded = 0, open = 1;
-    return ! settings.isObject() || static_cast<int> (settings.getProperty ("extendButton", open)) == folded;
+    if (! settings.isObject())
+        return true;                                     // Without any settings, the part begins folded.
+    constexpr int folded = 0, open = 1;                  // Settings that don't mention the button mean an open part.
+    return static_cast<int> (settings.getProperty ("extendButton", open)) == folded;
 }
 
 // Folds the part away or opens it, and keeps that for the next time the user comes to the page.
@@ -372,12 +374,12 @@ void BaseContent::takeKeyboard()
 // Offers a key to one panel after the other until one uses it, first to the list in which the user has chosen the security on show.
 bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 {
-    if (panel != nullptr)
+    if (panel != nullptr)                                // This part of the page has a single panel. Otherwise it is divided into two parts.
         return panel->keyPressed (key);
     auto* listOfShownStock = findPanel (isListOfShownStock);
     if (listOfShownStock != nullptr && listOfShownStock->keyPressed (key))
         return true;
-    for (auto* part : { firstContent.get(), secondContent.get() })
+    for (auto* part : { firstContent.get(), secondContent.get() })               // The list is asked again with the others, and refuses again.
         if (part != nullptr && part->isVisible() && part->dispatchToActive (key))
             return true;
     return false;
@@ -517,7 +519,7 @@ void paintFoldStrip (juce::Graphics& g, const juce::Component& button)
 // Fills what the panels leave free.
 void BaseContent::paint (juce::Graphics& g)
 {
-    const bool isDivided = panel == nullptr;
+    const bool isDivided = panel == nullptr;             // A part of the page has either one panel, or two smaller parts.
     g.fillAll (getSkinColour (isDivided ? skin::window::pageGaps : skin::window::background));
     if (hasArrowButton())
         paintFoldStrip (g, *foldButton);
@@ -583,9 +585,9 @@ int BaseContent::getLeftWidth (int wholeWidth) const
         return 0;
     if (! secondContent->isVisible())
         return foldButton != nullptr ? wholeWidth - foldButtonWidth : wholeWidth;
-    if (sizedPart == Part::first)
+    if (partOfFixedSize == Part::first)
         return firstContent->fixedWidth;
-    if (sizedPart == Part::second)
+    if (partOfFixedSize == Part::second)
         return wholeWidth - secondContent->fixedWidth;
     return static_cast<int> (static_cast<float> (wholeWidth) * widthPercent);
 }
@@ -607,9 +609,9 @@ void BaseContent::layOutStacked (juce::Rectangle<int> area)
     const bool isOneHidden = ! firstContent->isVisible() || ! secondContent->isVisible();
     if (isOneHidden && foldButton == nullptr)
         (firstContent->isVisible() ? firstContent : secondContent)->setBounds (area);
-    else if (sizedPart == Part::none)
+    else if (partOfFixedSize == Part::none)
         divideHeight (area);
-    else if (sizedPart == Part::first)
+    else if (partOfFixedSize == Part::first)
         stackBelowFixedPart (area);
     else
         stackAboveFixedPart (area);
@@ -631,7 +633,7 @@ void BaseContent::divideHeight (juce::Rectangle<int> area)
 int BaseContent::getUpperHeight (int wholeHeight) const
 {
     if (! secondContent->isVisible())
-        return wholeHeight - getLineThickness();
+        return wholeHeight - getLineThickness();         // The line with the fold button needs room, which otherwise the lower part gives.
     if (const auto minimized = firstContent->getMinimizedHeight())
         return *minimized;
     if (const auto minimized = secondContent->getMinimizedHeight())

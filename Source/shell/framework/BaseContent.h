@@ -32,7 +32,7 @@ public:
     void reloadData();
     void onLoginChanged();
 
-    std::function<void (juce::String& url)> urlFilter;                           // may change the address of a web panel before it loads
+    std::function<void (juce::String& url)> changeAddress;                       // may change the address of a web panel before it loads
 
     void setVisible (bool shouldBeVisible) override;
     void lookAndFeelChanged() override { updateFoldButton(); }
@@ -94,7 +94,7 @@ private:
     std::unique_ptr<BaseComponent> panel;
 
     bool isStacked = false;                                                      // else side by side
-    Part sizedPart = Part::none;                                                 // has its fixed size; none: the first part gets a share of the room
+    Part partOfFixedSize = Part::none;                                           // has its fixed size; none: the first part gets a share of the room
     int fixedWidth = 0, fixedHeight = 0;
     float widthPercent = 0, heightPercent = 0;                                   // of the first part, from 0 to 1
 

@@ -10,7 +10,7 @@ CombineComponent::CombineComponent (const PanelContext& context) : BaseComponent
 
 void CombineComponent::onLoginChanged()
 {
-    shownWatchList.onLoginChanged();
+    shownGroup.onLoginChanged();
     BaseComponent::onLoginChanged();
 }
 
@@ -25,7 +25,7 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
         associations.emplace (static_cast<SecurityKind> (readInt (entry, "typeStock")), entry);
 }
 
-// Makes a tab for each panel, and opens the one that the user saw last.
+// Makes the tab bar and the panel of the initial tab. Whether it is minimised, and which group of stocks is chosen, is as the user left it.
 void CombineComponent::makeTabs (const juce::var& settings)
 {
     const auto formerState = getStateToRestore();
@@ -33,7 +33,7 @@ void CombineComponent::makeTabs (const juce::var& settings)
     if (hasMinimizeButton)
         minimizeMode = readBool (formerState, "Minimized") ? minimized : notMinimized;
     makeTabBar (settings);
-    shownWatchList.restore (formerState["Group"].toString());
+    shownGroup.restore (formerState["Group"].toString());
     contents = readElements (settings, "CombineContent");
     showInitialTab (settings);
 }
@@ -77,7 +77,7 @@ juce::var CombineComponent::getPageState() const
         state = makeObject ({});
     state.getDynamicObject()->setProperty ("Tab", shownTab);
     state.getDynamicObject()->setProperty ("Minimized", isMinimized());
-    state.getDynamicObject()->setProperty ("Group", shownWatchList.getName());
+    state.getDynamicObject()->setProperty ("Group", shownGroup.getName());
     return state;
 }
 
@@ -112,7 +112,7 @@ static juce::var withoutListState (const juce::var& pageState)
 }
 
 // Usage records tell in which list the user has opened a stock. Two lists have names of their own there. All other lists go by the title of the page.
-static juce::String getNameForUsageRecords (const juce::String& panelKind, const juce::String& pageTitle)
+static juce::String getTitleForUsageRecords (const juce::String& panelKind, const juce::String& pageTitle)
 {
     if (panelKind == "ReportList")
         return "报价列表"_s;
@@ -140,12 +140,12 @@ PanelContext CombineComponent::makeContext (const juce::String& panelName) const
 {
     auto context = pageContext;
     context.componentName = panelName;
-    context.pageTitle = getNameForUsageRecords (PanelFactory::kindOf (panelName), pageContext.pageTitle);
+    context.pageTitle = getTitleForUsageRecords (PanelFactory::kindOf (panelName), pageContext.pageTitle);
     const bool isFirstPanel = content.get() == nullptr;
     if (! isFirstPanel)
     {
         context.params.code.clear();
-        context.stateToRestore = withoutListState (getStateToRestore());
+        context.stateToRestore = withoutListState (pageContext.stateToRestore);
     }
     return context;
 }
@@ -196,7 +196,7 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
     else if (kind == TabClickKind::tab)
     {
         showContentAt (tab.index);
-        sendGroupToList (shownWatchList.getName());
+        showGroupInWatchList (shownGroup.getName());     // Panels other than watch lists ignore this.
     }
 }
 
@@ -206,8 +206,8 @@ void CombineComponent::openGroup (int tabIndex, const juce::String& group)
     if (tabIndex != tabBar->getCurrentIndex())
         openTab (tabIndex);
     tabBar->setTabText (tabIndex, group);
-    shownWatchList.choose (group);
-    sendGroupToList (group);
+    shownGroup.choose (group);
+    showGroupInWatchList (group);
 }
 
 // Called by tab bars without menus, also for a click beside the tabs, which has no text.
@@ -293,15 +293,15 @@ void CombineComponent::resized()
 void CombineComponentEx::showInitialTab (const juce::var& settings)
 {
     const int requestedList = readInt (settings, "typeLinkage", ComponentParams::noList);
-    const bool isFilledByUser = requestedList != ComponentParams::recentlyBrowsed;
-    makeMyStockTabBar (settings["MyStockTabBar"], isFilledByUser);
+    const bool hasAddButton = requestedList != ComponentParams::recentlyBrowsed; // The list of recently browsed stocks fills itself.
+    makeMyStockTabBar (settings["MyStockTabBar"], hasAddButton);
     auto tab = getFormerTab();
     if (! tab)
         tab = findTabOfList (requestedList);
     if (tab)
         selectTab (*tab);
     constexpr int firstTab = 0;
-    showContentAt (tab.value_or (firstTab));             // after selectTab, as a new watch list selects the tab of its own group
+    showContentAt (tab.value_or (firstTab));             // This comes last, as a watch list then selects the tab of the group that it shows.
 }
 
 // The tab with this kind of list. None: the page was opened for no list.
@@ -337,7 +337,7 @@ void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
     {
         constexpr bool waitsForGroup = true;
         showContentAt (findTabOf ("MyStockList"), waitsForGroup);
-        sendGroupToList (tab.text);
+        showGroupInWatchList (tab.text);
     }
     else if (kind == TabClickKind::addStock)
         postCommand (ComponentCommand (HubCommand::addStocks));

@@ -30,7 +30,7 @@ protected:
     virtual void showInitialTab (const juce::var& settings);                     // the bar and the first panel
 
     void showContentAt (int tabIndex, bool waitsForCommand = false);             // true: the panel shows nothing until it is told its group
-    void sendGroupToList (const juce::String& group) { content.showGroup (group); }
+    void showGroupInWatchList (const juce::String& group) { content.showGroup (group); }
     std::optional<int> getFormerTab() const;
     void selectTab (int index);                                                  // reports nothing
     void makeTabBar (const juce::var& settings);
@@ -58,7 +58,7 @@ private:
     int shownTab = -1;                                                           // the tab whose panel is shown
     std::map<SecurityKind, juce::var> associations;                              // which panel belongs to a security, from the page file
     SecurityKind securityKind = SecurityKind::none;
-    ShownGroup shownWatchList { tabBar };
+    ShownGroup shownGroup { tabBar };
 };
 
 // What page files call "CombineComponent": it may have a tab for each watch-list group, and opens on the list that the page asks for.

@@ -16,27 +16,27 @@ static juce::String avoidNamesOfOuterPanels (const juce::Component& owner, juce:
     return name;
 }
 
-InnerPanel::InnerPanel (BaseComponent& ownerPanel) : owner (ownerPanel) { owner.innerPanels.push_back (this); }
+InnerPanel::InnerPanel (BaseComponent& panelAround) : outerPanel (panelAround) { outerPanel.innerPanels.push_back (this); }
 
-InnerPanel::~InnerPanel() { std::erase (owner.innerPanels, this); }
+InnerPanel::~InnerPanel() { std::erase (outerPanel.innerPanels, this); }
 
 // Puts a new panel in place of the former one, which leaves first, as both may have the same name. False: the former one comes back.
 bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& make)
 {
-    context.componentName = avoidNamesOfOuterPanels (owner, context.componentName);
-    owner.removeChildComponent (panel.get());
+    context.componentName = avoidNamesOfOuterPanels (outerPanel, context.componentName);
+    outerPanel.removeChildComponent (panel.get());
     auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
     const bool isMade = newPanel != nullptr;
     if (isMade)
     {
-        newPanel->container = owner.container;
+        newPanel->container = outerPanel.container;
         panel = std::move (newPanel);
     }
-    owner.addAndMakeVisible (panel.get());
+    outerPanel.addAndMakeVisible (panel.get());
     return isMade;
 }
 
-// Shows another panel. False: there is no such panel, and the former one stays.
+// Shows another panel inside the outer one. False: there is no such panel, and the former one stays.
 bool InnerPanel::show (const PanelContext& context, const juce::var& settings, const PanelFactory::Maker& make)
 {
     const bool hadKeyboard = panel != nullptr && panel->hasKeyboardFocus (true);
@@ -44,12 +44,12 @@ bool InnerPanel::show (const PanelContext& context, const juce::var& settings, c
         return false;
     const auto ownSettings = settings.clone();
     if (auto* values = ownSettings.getDynamicObject())
-        values->setProperty ("mainModule", false);       // Only the owner can be the main panel of the page.
+        values->setProperty ("mainModule", false);       // Only the outer panel can be the main one of the page.
     panel->applyLayoutParams (ownSettings);
 
     if (hadKeyboard)
-        owner.grabKeyboardFocus();                       // The owner hands the keyboard to the new panel.
-    triggerAsyncUpdate();                                // Soon, the panel is told which security to show.
+        outerPanel.grabKeyboardFocus();                  // The outer panel hands the keyboard on to the new one inside.
+    triggerAsyncUpdate();                                // Soon, handleAsyncUpdate tells the new panel which security to show.
     return true;
 }
 
@@ -62,7 +62,7 @@ void InnerPanel::clear()
 void InnerPanel::showGroup (const juce::String& group)
 {
     if (panel != nullptr)
-        owner.postCommand (ComponentCommand (HubCommand::showGroup).set ("GroupName", group).set ("ComponentName", panel->getComponentName()));
+        outerPanel.postCommand (ComponentCommand (HubCommand::showGroup).set ("GroupName", group).set ("ComponentName", panel->getComponentName()));
 }
 
 void InnerPanel::setBounds (const juce::Rectangle<int>& area)
@@ -71,19 +71,19 @@ void InnerPanel::setBounds (const juce::Rectangle<int>& area)
         panel->setBounds (area);
 }
 
-// Passes a command on to the panel inside. If it names a new security, the panel needn't be told the earlier one any more.
+// Passes a command that the outer panel has just read on to the panel inside.
 void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsOtherPanels)
         return;
-    if (hasNewSecurityArrived())
-        cancelTellingEarlierSecurity();
+    if (hasOuterPanelReadNewSecurity())
+        cancelTellingFormerSecurity();                   // It would have followed soon after the panel was made.
     panel->handleMessage (message);
 }
 
-// Soon after a panel was made, it is told the security that its owner was told last.
+// Soon after a panel was made, it is told the security that the outer panel was told last.
 void InnerPanel::handleAsyncUpdate()
 {
-    if (panel != nullptr && followsOtherPanels && owner.lastStockChosen.getText ("Code").isNotEmpty())
-        panel->handleMessage (CallsMessage (owner.lastStockChosen.toJson()));
+    if (panel != nullptr && followsOtherPanels && outerPanel.lastStockChosen.getText ("Code").isNotEmpty())
+        panel->handleMessage (CallsMessage (outerPanel.lastStockChosen.toJson()));
 }

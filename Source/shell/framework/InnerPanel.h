@@ -6,7 +6,7 @@
 class InnerPanel : private juce::AsyncUpdater
 {
 public:
-    explicit InnerPanel (BaseComponent& owner);
+    explicit InnerPanel (BaseComponent& panelAround);
     ~InnerPanel() override;
 
     // False: the panel can't be made, and the former one stays. make: for panels whose kind doesn't follow from their name.
@@ -20,18 +20,18 @@ public:
     void showGroup (const juce::String& group);                                  // tells a watch list inside which group to show
     void setBounds (const juce::Rectangle<int>& area);                           // may be called without a panel, too
 
-    bool followsOtherPanels = true;                                              // false: the owner tells it what it needs
+    bool followsOtherPanels = true;                                              // false: the outer panel tells it what it needs
 
 private:
     friend class BaseComponent;
 
     bool replacePanel (PanelContext context, const PanelFactory::Maker& make);
-    void handleMessage (const juce::Message& message);                           // passes on what was sent to the owner
-    bool hasNewSecurityArrived() const { return owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen); }
-    void cancelTellingEarlierSecurity() { cancelPendingUpdate(); }
+    void handleMessage (const juce::Message& message);                           // passes on what was sent to the outer panel
+    bool hasOuterPanelReadNewSecurity() const { return outerPanel.commandValid && outerPanel.lastCommand.is (HubCommand::stockChosen); }
+    void cancelTellingFormerSecurity() { cancelPendingUpdate(); }
     void handleAsyncUpdate() override;
 
-    BaseComponent& owner;
+    BaseComponent& outerPanel;
     std::unique_ptr<BaseComponent> panel;
 
     JUCE_DECLARE_NON_COPYABLE (InnerPanel)

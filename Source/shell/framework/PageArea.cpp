@@ -14,24 +14,24 @@ PageArea::PageArea() : content (std::make_unique<BaseContent>()) { addAndMakeVis
 // Shows the page that the file describes. False: the file can't be read, and a notice in place of the page says so.
 bool PageArea::showPage (const PageFile& page)
 {
-    const auto file = platform::fileInRunFolder (PageFolder).getChildFile (page.name);
+    const auto file = platform::fileInRunFolder (PageFolder).getChildFile (page.fileName);
     const auto layout = parseJson (file.loadFileAsString());
 
     failure = nullptr;
     replaceContent (std::make_unique<BaseContent> (page.openedFrom));
     if (! layout.isObject())
     {
-        getLogger().error ("<load_page>::{}: {}", page.name.toStdString(), file.existsAsFile() ? "no page" : "no such file");
-        showFailure (page.name);
+        getLogger().error ("<load_page>::{}: {}", page.fileName.toStdString(), file.existsAsFile() ? "no page" : "no such file");
+        showFailure (page.fileName);
         return false;
     }
 
-    content->setPageName (page.name);
-    if (page.pageTitle.isNotEmpty())
-        content->setGroupName (page.pageTitle);
-    content->urlFilter = page.urlFilter;
-    if (auto* settings = layout["Archive"].getDynamicObject(); settings != nullptr && page.entryTitle.isNotEmpty())
-        settings->setProperty ("realName", page.entryTitle);
+    content->setPageName (page.fileName);
+    if (page.titleOfOuterPage.isNotEmpty())
+        content->setGroupName (page.titleOfOuterPage);
+    content->changeAddress = page.changeAddress;
+    if (auto* settings = layout["Archive"].getDynamicObject(); settings != nullptr && page.chosenEntry.isNotEmpty())
+        settings->setProperty ("realName", page.chosenEntry);                    // by which some panels know which list to show
     content->buildFromLayout (layout, page.params, page.openingOptions);
     content->resized();
     return true;

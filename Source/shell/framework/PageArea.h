@@ -5,13 +5,13 @@
 
 struct PageFile
 {
-    juce::String      name {};                           // "kline.json"
-    juce::String      pageTitle {};                      // title of the page around it
-    juce::String      entryTitle {};                     // of the entry that opens it; told to the panel as "realName"
+    juce::String      fileName {};                       // "kline.json"
+    juce::String      titleOfOuterPage {};               // of the page that holds this one
+    juce::String      chosenEntry {};                    // title of the side bar's entry that opens it; told to the panel as "realName"
     ComponentParams   params {};
     juce::var         openingOptions {};
     juce::StringArray openedFrom {};
-    std::function<void (juce::String& url)> urlFilter {};
+    std::function<void (juce::String& url)> changeAddress {};
 };
 
 class PageArea : public juce::Component

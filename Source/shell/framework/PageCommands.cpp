@@ -48,10 +48,10 @@ void postOpenPageCommand (const OpenPageRequest& request)
 void openWebPage (const WebPageRequest& request)
 {
     post (toMainContent (HubCommand::openWebPage).from (request.sender)
-              .set ("Page", request.secondPage ? "web_blank2.json" : "web_blank.json")
+              .set ("Page", request.inSecondTab ? "web_blank2.json" : "web_blank.json")
               .set ("URL", request.url)
               .set ("PageTitle", request.title)
-              .set ("openSource", juce::StringArray()));
+              .set ("openSource", juce::StringArray()));           // no menu entries have led here
 }
 
 void postShowFormulaCommand (const juce::String& formulaName)
@@ -71,7 +71,7 @@ void requestLoginDialog (const juce::String& source)
 
 void showPermissionPage (int level) { post (toMainContent (HubCommand::showPermissionPage).set ("Level", level)); }
 
-// The page of a security is on show. It changes to another view and, if a code is given, to another security.
+// Changes the stock page, which must be open already, to another view and, if a code is given, to another security.
 void openStockDetail (StockView view, const juce::String& code, const juce::var& viewOptions)
 {
     auto command = ComponentCommand (HubCommand::switchStockPage).to ("StockDetail").set ("DetailType", static_cast<int> (view));

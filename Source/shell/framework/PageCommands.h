@@ -9,7 +9,7 @@
 struct SelectStockRequest { juce::String sender {}, code {}, blockPath {}, nameOfList {}; int kindOfList = 0; int64_t time = 0; };
 struct OpenPageRequest { juce::String sender {}, page {}; ComponentParams params {}; juce::var openingOptions {}; juce::StringArray openedFrom {}; };
 struct StockPageRequest { juce::String sender {}; ComponentParams params {}; juce::StringArray openedFrom {}; };
-struct WebPageRequest { juce::String url {}, title {}, sender {}; bool secondPage = false; };    // secondPage: web_blank2.json
+struct WebPageRequest { juce::String url {}, title {}, sender {}; bool inSecondTab = false; };   // Two tabs are for web pages.
 
 enum class StockView { minute = 0, kLine, companyData, ticks, priceVolume, multiPeriod };            // "DetailType"
 

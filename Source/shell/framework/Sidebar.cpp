@@ -184,7 +184,7 @@ void SidebarComponent::selectItemByTitle (const juce::String& title)
             return select (item->id);
 }
 
-// Chooses an entry if it is on offer, and tells the owner of this list. The first choice opens no page, as one is just opening.
+// Chooses an entry if it is on offer, and tells the owner of this list.
 void SidebarComponent::select (const juce::String& id, bool notifyAgain)
 {
     const bool isOffered = findButton (id) != nullptr;
@@ -194,10 +194,10 @@ void SidebarComponent::select (const juce::String& id, bool notifyAgain)
     if (isFirstChoice)
     {
         markSelected (id);
-        tellOwner (id);
+        tellOwner (id);                                  // The page around this list is just opening, so no other page opens.
     }
     else if (id != selectedId)
-        goToEntry (id);
+        goToEntry (id);                                  // tells the owner, too, and may open the entry's page
     else if (notifyAgain)
         tellOwner (id);
 }
@@ -212,7 +212,7 @@ void SidebarComponent::choose (juce::String id)          // a copy, as the owner
 }
 
 // Marks another entry as chosen, unless the owner of this list refuses it. False: he does, or he has deleted the list.
-bool SidebarComponent::tryToMark (const juce::String& id)
+bool SidebarComponent::markUnlessRefused (const juce::String& id)
 {
     const auto formerId = selectedId;
     markSelected (id);
@@ -227,7 +227,7 @@ bool SidebarComponent::tryToMark (const juce::String& id)
 void SidebarComponent::goToEntry (juce::String id)       // a copy, as the owner may replace the entries meanwhile
 {
     const auto formerId = selectedId;
-    if (! tryToMark (id))
+    if (! markUnlessRefused (id))
         return;
     addToHistory (formerId);
     if (opensPagesItself())
@@ -285,7 +285,7 @@ bool SidebarComponent::goBack()
     idsToGoBackTo.pop_back();
     const bool isOffered = findButton (previousId) != nullptr;
     if (isOffered)
-        tryToMark (previousId);
+        markUnlessRefused (previousId);                  // The owner of this list may refuse the entry, which doesn't change the answer.
     return isOffered;
 }
 

@@ -59,7 +59,7 @@ private:
     juce::String getFirstUsableId() const;                                       // empty: the user has no right to any entry
     void select (const juce::String& id, bool notifyAgain = false);              // the first selection opens no page
     void choose (juce::String id);                                               // by the user
-    bool tryToMark (const juce::String& id);
+    bool markUnlessRefused (const juce::String& id);
     bool opensPagesItself() const { return onItemSelected == nullptr; }          // otherwise the owner shows what was chosen
     void goToEntry (juce::String id);
     void addToHistory (const juce::String& id);

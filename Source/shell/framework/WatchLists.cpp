@@ -43,8 +43,7 @@ ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar
 {
     changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& formerName)
     {
-        const bool isShownGroup = formerName.text == name;
-        if (isShownGroup && change != WatchListChange::created)
+        if (formerName.text == name)                     // It is the group on show. Only a renamed group has another name than before.
             changeTo (change == WatchListChange::deleted ? getDefaultGroup().text : group.text);
     });
 }

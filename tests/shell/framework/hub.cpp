@@ -98,7 +98,7 @@ TEST (PageCommands, SayWhatTheMainContentReads)
     postOpenStockCommand ({ .sender = "List", .code = "SZ000001", .time = 1715328000123 });
     openStockKLine (request, extend);
     openStockMinute ({ .sender = "List", .params = { .code = "SH600000" } });
-    openWebPage ({ .url = "https://a", .title = "标题"_s, .secondPage = true });
+    openWebPage ({ .url = "https://a", .title = "标题"_s, .inSecondTab = true });
     requestLoginDialog ("status");
     ASSERT_TRUE (waitUntil ([&] { return mainContent->commands.size() == 5; }));
     const auto& sent = mainContent->commands;
