@@ -114,7 +114,7 @@ TEST (Drawing, TheTextOfABoxOrNoteInACornerStaysOnTheChart)
     const auto chart = scale.getChart();
     std::vector<KeyPoint> points { at (6, 740), at (5, 796) };
     figures::fitBox (points, chart);
-    const auto labels = figures::fittedBox ({ points, {}, chart }).labels;
+    const auto labels = figures::boxWithText ({ points, {}, chart }).labels;
     ASSERT_EQ (labels.size(), 1u);
     EXPECT_TRUE (juce::Rectangle<float> (800, 600).contains (labels[0].area)) << labels[0].area.toString();
 

@@ -45,7 +45,7 @@ Figure timePriceBox (const FigureInput& input)
 // Makes a box exactly as high as the bars in it, from their lowest price to their highest.
 void fitBox (Points& points, const FigureChart& chart)
 {
-    const auto bars = barsUnder ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
+    const auto bars = barsAlong ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
     if (bars.empty())
         return;
     auto *upperLeft = &points[0], *lowerRight = &points[1];
@@ -71,21 +71,22 @@ static juce::String describeBars (const std::vector<_KLINEDATA>& bars, const Fig
          + " 振幅"_s + percent (highest - lowest, lowest) + " 均"_s + input.chart.formatPrice (sum / static_cast<double> (bars.size()));
 }
 
-// The place for a text below a box, or above it if there is no room below.
+// The place for a text below a box. If the box is in view, the text is, too: it stands above the box if there is no room below.
 static juce::Rectangle<float> findTextPlace (const juce::Rectangle<float>& box, float width, float height, const juce::Rectangle<float>& chart)
 {
     const juce::Rectangle<float> below (box.getX(), box.getBottom(), width, height);
-    if (! box.intersects (chart))
+    const bool isBoxInView = box.intersects (chart);
+    if (! isBoxInView)
         return below;
     const bool hasRoomBelow = below.getBottom() <= chart.getBottom();
     return (hasRoomBelow ? below : below.withY (box.getY() - height)).constrainedWithin (chart);
 }
 
-// A box around bars, with a text about these bars.
-Figure fittedBox (const FigureInput& input)
+// A box between two points, with a text about the bars in it.
+Figure boxWithText (const FigureInput& input)
 {
     auto figure = rectangle (input);
-    const auto bars = barsUnder ({ input.at (0), input.at (1) }, input.chart);
+    const auto bars = barsAlong ({ input.at (0), input.at (1) }, input.chart);
     if (bars.size() < 2)
         return figure;
     const auto text = describeBars (bars, input);
@@ -219,15 +220,16 @@ Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float
     return { tip, box, { pointerLeft, { left, nearY }, { left, farY }, { right, farY }, { right, nearY }, pointerRight } };
 }
 
-// A speech bubble left or right of the tip of its pointer. The pointer begins at the corner of the box that is nearest to the tip.
+// A speech bubble left or right of the tip of its pointer.
 Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
 {
     const bool isLeftOfTip = pointerStart.x < tip.x, isHigherThanTip = pointerStart.y < tip.y;
     const float nearX = pointerStart.x, farX = isLeftOfTip ? nearX - width : nearX + width;
     const Point pointerTop (nearX, pointerStart.y - halfPointer), pointerBottom (nearX, pointerStart.y + halfPointer);
+    // The pointer leaves a box that is higher than the tip at its lower corner, and any other box at its upper corner.
     const float top = isHigherThanTip ? pointerBottom.y - height : pointerTop.y, bottom = top + height;
     const juce::Rectangle<float> box (std::min (nearX, farX), top, width, height);
-    return { tip, box, { pointerTop, { nearX, top }, { farX, top }, { farX, bottom }, { nearX, bottom }, pointerBottom } };
+    return { tip, box, { pointerTop, { nearX, top }, { farX, top }, { farX, bottom }, { nearX, bottom }, pointerBottom } };    // around the box
 }
 
 // Moves the box of a speech bubble onto the chart, unless the user has scrolled the whole bubble out of view.

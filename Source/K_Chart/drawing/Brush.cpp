@@ -19,13 +19,13 @@ juce::Colour getPanelInk (const juce::Component& panel)
 }
 }
 
-// A new brush is red and thin. The rest of its saved style, such as a font, isn't used, but stays in the user's settings.
+// A new brush is red and thin. The saved style also has a font, and is read only because the destructor saves the whole style again.
 Brush::Brush()
 {
     style = LineOptionMgr::getInstance()->getOption (freeBrush).value_or (LineOption());
     style.colour = red;
     style.thick = 1;
-    updateCursor (false);
+    updateCursor (/*isOverStroke*/ false);
 }
 
 // The settings of the user keep its colour and width.

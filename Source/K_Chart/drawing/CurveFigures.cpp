@@ -36,13 +36,13 @@ template <typename Function> Figure plot (float fromX, float toX, const FigureCh
 bool haveSameXOrY (Point a, Point b) { return a.x == b.x || a.y == b.y; }        // then no ellipse fits between them
 }
 
-// An ellipse with one horizontal and one vertical axis. Each of the two points stands at the end of an axis.
+// An ellipse through two points. The first stands straight above or below its centre, and the second beside the centre.
 Figure ellipse (const FigureInput& input)
 {
-    const auto a = input.at (0), b = input.at (1);
+    const Point a = input.at (0), b = input.at (1), centre (a.x, b.y);
     if (haveSameXOrY (a, b))
         return {};
-    return Figure (ellipsePoints ({ a.x, b.y }, std::abs (a.x - b.x), std::abs (a.y - b.y)), Figure::Stroke::solid);
+    return Figure (ellipsePoints (centre, std::abs (a.x - b.x), std::abs (a.y - b.y)), Figure::Stroke::solid);
 }
 
 // Half an ellipse that begins at an angle.
@@ -60,12 +60,12 @@ Figure arc (const FigureInput& input)
     const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y);
     const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
     if (goesUp && goesRight)
-        return halfEllipse (rightHalf, { start.x, middle.y }, radiusX, radiusY);
+        return halfEllipse (rightHalf, { start.x, middle.y }, radiusX, radiusY);     // from bottom to top; the centre is above the start
     if (goesUp)
-        return halfEllipse (upperHalf, { middle.x, start.y }, radiusX, radiusY);
+        return halfEllipse (upperHalf, { middle.x, start.y }, radiusX, radiusY);     // from right to left; the centre is left of the start
     if (goesRight)
-        return halfEllipse (lowerHalf, { middle.x, start.y }, radiusX, radiusY);
-    return halfEllipse (leftHalf, { start.x, middle.y }, radiusX, radiusY);
+        return halfEllipse (lowerHalf, { middle.x, start.y }, radiusX, radiusY);     // from left to right; the centre is right of the start
+    return halfEllipse (leftHalf, { start.x, middle.y }, radiusX, radiusY);          // from top to bottom; the centre is below the start
 }
 
 // Ellipses whose sizes have the Fibonacci ratios. Both points stand at the ends of the axes of the ellipse with the ratio 1.

@@ -57,16 +57,16 @@ static Figure rayWithFan (const FigureInput& input, std::initializer_list<float>
 Figure gannAngles (const FigureInput& input) { return rayWithFan (input, { 8, 4, 3, 2, 0.5f, 0.333f, 0.25f, 0.125f }, Figure::Stroke::dashed); }
 Figure speedLines (const FigureInput& input) { return rayWithFan (input, { 0.382f, 0.5f, 0.618f }, Figure::Stroke::userStyle); }
 
-// A box with both diagonals, and a fan of rays around each diagonal.
+// A box with rays along both diagonals. Around each of these stand dashed rays that are 4 times, twice, half and a quarter as steep.
 Figure gannBox (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
     const Line diagonal (a, b), otherDiagonal ({ a.x, b.y }, { b.x, a.y });
     Figure figure (extendRay (diagonal, input.chart));
     if (! isSlanted (diagonal))
-        return figure;
+        return figure;                                   // The box would have no width or no height.
     figure.addLine (extendRay (otherDiagonal, input.chart));
-    figure.addPath ({ a, { b.x, a.y }, b, { a.x, b.y }, a });
+    figure.addPath ({ a, { b.x, a.y }, b, { a.x, b.y }, a });        // the box
     for (const auto& each : { diagonal, otherDiagonal })
         addFan (figure, each, { 4, 2, 0.5f, 0.25f }, Figure::Stroke::dashed, input.chart);
     return figure;
@@ -88,7 +88,7 @@ static void addParallelRays (Figure& figure, Point direction, Point b, Point c, 
 Figure andrewsFork (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
-    Figure figure (Line (a, b));
+    Figure figure (Line (a, b));                         // This line stays when the third point is there.
     if (input.numPoints() < 3)
         return figure;
     const auto c = input.at (2);
@@ -98,8 +98,8 @@ Figure andrewsFork (const FigureInput& input)
     const auto middle = (b + c) / 2.0f;
     figure.addLine (extendRay ({ a, middle }, input.chart));
     addParallelRays (figure, middle - a, b, c, input.chart);
-    figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);
-    figure.addLine ({ c, c + (c - middle) }, Figure::Stroke::dashed);
+    figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);                // lengthens the line from c to b, up to the last parallel
+    figure.addLine ({ c, c + (c - middle) }, Figure::Stroke::dashed);                // lengthens the line from b to c in the same way
     return figure;
 }
 

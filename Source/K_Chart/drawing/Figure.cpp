@@ -44,22 +44,22 @@ void continueAlong (juce::Path& path, const Line& line)
 void addSeparateLine (juce::Path& path, const Line& line) { path.startNewSubPath (line.getStart()); continueAlong (path, line); }
 
 // Extends the visible part of a line back to where its pattern of dashes begins, but not beyond the start of the line.
+// A path may consist of several lines, and its dashes run on from line to line. lengthBeforeLine: the length of the path up to this line.
 Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float lengthBeforeLine, float patternLength)
 {
-    const bool isSolid = patternLength <= 0;
-    if (isSolid)
+    if (patternLength <= 0)                              // The line is solid.
         return visiblePart;
     const float hiddenLength = line.getStart().getDistanceFrom (visiblePart.getStart());
     const float lengthSincePatternBegan = std::fmod (lengthBeforeLine + hiddenLength, patternLength);
-    const float startOfPattern = std::max (hiddenLength - lengthSincePatternBegan, 0.0f);
-    return { line.getPointAlongLine (startOfPattern), visiblePart.getEnd() };
+    const float lengthBeforePattern = std::max (hiddenLength - lengthSincePatternBegan, 0.0f);
+    return { line.getPointAlongLine (lengthBeforePattern), visiblePart.getEnd() };
 }
 
-// Joins points by lines, and adds the visible parts of these lines to the path. Dashes stay in place when the chart scrolls.
+// Joins points by lines, and adds the visible parts of these lines to the path.
 void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> visibleArea, float patternLength)
 {
     Point endOfPath (FLT_MAX, FLT_MAX);                  // nowhere yet
-    float lengthBeforeLine = 0;
+    float lengthBeforeLine = 0;                          // of all lines before the present one, also of those out of view
     for (size_t i = 1; i < points.size(); ++i)
     {
         const Line line (points[i - 1], points[i]);
@@ -69,7 +69,7 @@ void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::
         {
             if (endOfPath == visiblePart->getStart())
                 continueAlong (path, *visiblePart);
-            else
+            else                                         // Begun at the start of a pattern, dashes stay in place when the chart scrolls.
                 addSeparateLine (path, extendToStartOfPattern (*visiblePart, line, lengthBeforeLine, patternLength));
             endOfPath = visiblePart->getEnd();
         }
@@ -233,7 +233,7 @@ Line horizontalAt (float y, const FigureChart& chart) { return { 0, y, chart.wid
 Point mirror (Point place, const Line& line) { return nearestOn (line, place) * 2.0f - place; }
 
 // The bars between the left and the right end of the line, oldest first.
-std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart)
+std::vector<_KLINEDATA> barsAlong (const Line& line, const FigureChart& chart)
 {
     const auto [left, right] = std::minmax ({ line.getStartX(), line.getEndX() });
     return chart.barsBetween ({ left, 0 }, { right, 0 });

@@ -77,7 +77,7 @@ Line parallelThrough (const Line& line, Point place);
 Line verticalAt (float x, const FigureChart& chart);
 Line horizontalAt (float y, const FigureChart& chart);
 Point mirror (Point place, const Line& line);
-std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart);
+std::vector<_KLINEDATA> barsAlong (const Line& line, const FigureChart& chart);
 
 // As rulers and boxes write a number of bars. T stands for a period of the chart.
 inline juce::String formatBarCount (int bars) { return juce::String (bars) + "(T)"; }

@@ -32,7 +32,7 @@ Draw equalPeriods, fibonacciPeriods, freeFibonacci, fibonacciTimes, squarePeriod
 Draw ellipse, arc, fibonacciEllipses, arcs, parabola, curveOfThree, sine, spiral;
 
 // Boxes and waves
-Draw rectangle, timePriceBox, fittedBox, triangle, parallelogram;
+Draw rectangle, timePriceBox, boxWithText, triangle, parallelogram;
 void fitBox (Points& points, const FigureChart& chart);                          // from the highest to the lowest price between the two points
 Draw waves;                                              // the tool in the data says how they go up and down
 Points completeWaves (const FigureInput& input);

@@ -12,7 +12,7 @@ constexpr float goldenRatios[] { 0.191f, 0.382f, 0.5f, 0.618f, 1.191f, 1.382f, 1
 constexpr float goldenFactors[] { 0.191f, 0.382f, 0.5f, 0.618f, 0.809f, 1.191f, 1.382f, 1.5f, 1.618f, 1.809f, 2.0f, 2.382f, 2.618f };
 constexpr float spanRatios[] { 0.236f, 0.382f, 0.5f, 0.618f, 1.382f, 1.5f, 1.618f, 2.0f };
 constexpr float percentRatios[] { 0.1f, 0.2f, 0.3f, 0.4f, 1.1f, 1.2f, 1.3f, 1.4f, 1.5f };
-constexpr float waveRatios[] { 0.0f, 0.382f, 0.5f, 0.618f, 1.0f, 1.382f, 1.5f, 1.618f, 2.0f, 2.382f, 2.618f };
+constexpr float moveRatios[] { 0.0f, 0.382f, 0.5f, 0.618f, 1.0f, 1.382f, 1.5f, 1.618f, 2.0f, 2.382f, 2.618f };
 
 constexpr float handleWidth = 10;
 
@@ -130,8 +130,8 @@ static juce::String describeLevel (const FigureInput& input, double price)
 // Horizontal lines at the two prices that the user has chosen, and dashed ones between and beyond them.
 Figure percentLevels (const FigureInput& input)
 {
-    auto figure = wideLevelsOfPoints (input);
-    const auto levels = input.isBeingPlaced ? completePercentLevels (input) : input.points;      // a finished drawing has all levels
+    auto figure = wideLevelsOfPoints (input);            // only the first two lines
+    const auto levels = input.isBeingPlaced ? completePercentLevels (input) : input.points;      // a finished drawing holds all levels
     for (const auto& level : std::span (levels).subspan (2))
         addLevel (figure, horizontalAt (level.y, input.chart), describeLevel (input, level.price), Figure::Stroke::dashed);
     return figure;
@@ -167,20 +167,20 @@ Figure measureTarget (const FigureInput& input)
     return figure;
 }
 
-// Adds a vertical scale at the third point. It tells where the next wave will end, depending on its height in percent of the first wave.
+// Marks the prices that are reached if the price moves on from the third point by 0% to 261.8% of its way from the first point to the second.
 static void addWaveScale (Figure& figure, const FigureInput& input)
 {
-    constexpr float halfMark = 10, textRise = 3;
-    const double firstWave = input.points[1].price - input.points[0].price;
+    constexpr float halfMark = 10, textRise = 3;         // half the width of a mark, and how much higher its text begins
+    const double firstMove = input.points[1].price - input.points[0].price;
     const auto scaleStart = input.at (2);
     float scaleEndY = scaleStart.y;
-    for (const float ratio : waveRatios)
+    for (const float ratio : moveRatios)
     {
-        const double price = input.points[2].price + ratio * firstWave;
+        const double price = input.points[2].price + ratio * firstMove;
         const float y = input.yOf (price);
         figure.addLine ({ scaleStart.x - halfMark, y, scaleStart.x + halfMark, y });
         figure.addLabelAt (formatFixed (ratio * 100, 2) + "% " + input.chart.formatPrice (price), { scaleStart.x + halfMark, y - textRise });
-        scaleEndY = y;
+        scaleEndY = y;                                   // The last ratio is the largest: the vertical line ends at its mark.
     }
     figure.addLine ({ scaleStart, { scaleStart.x, scaleEndY } });
 }

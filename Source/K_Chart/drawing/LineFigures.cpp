@@ -81,12 +81,12 @@ template <typename Function> float getStandardDeviation (const Bars& bars, Funct
 
 enum class Side { above, below };
 
-// A ray through both points, and its parallel through the highest price above it or the lowest price below it.
+// A ray through both points, and its parallel through the highest or the lowest price between the two points.
 Figure channel (const FigureInput& input, Side side)
 {
     const Line line (input.at (0), input.at (1));
     Figure figure (extendRay (line, input.chart));
-    const auto bars = barsUnder (line, input.chart);
+    const auto bars = barsAlong (line, input.chart);
     if (bars.size() < 2)
         return figure;
     const auto outermost = side == Side::above ? findHighestBar (bars).highPoint : findLowestBar (bars).lowPoint;
@@ -128,7 +128,7 @@ RegressionLine findRegressionLine (const Bars& bars)
 // Moves both ends of a drawing onto the regression line of the bars between them: one end to the first bar, the other to the last.
 void fitRegression (Points& points, const FigureChart& chart)
 {
-    const auto bars = barsUnder ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
+    const auto bars = barsAlong ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
     if (bars.size() < 2)
         return;
 
@@ -164,7 +164,7 @@ Figure regression (const FigureInput& input)
 // The parallels of a line through the highest and the lowest price of the bars under it.
 static std::vector<Line> findEdgesOfBand (const Line& line, const FigureChart& chart)
 {
-    const auto bars = barsUnder (line, chart);
+    const auto bars = barsAlong (line, chart);
     if (bars.empty())
         return {};
     return { movedVerticallyTo (line, findHighestBar (bars).highPoint), movedVerticallyTo (line, findLowestBar (bars).lowPoint) };
@@ -203,7 +203,7 @@ Figure deviationChannel (const FigureInput& input)
 {
     auto figure = regression (input);
     const auto regressionLine = getRegressionLine (input);
-    const auto bars = barsUnder (regressionLine, input.chart);
+    const auto bars = barsAlong (regressionLine, input.chart);
     if (bars.size() < 2)
         return figure;
 

@@ -169,13 +169,13 @@ double CLine_Manager::findPrice (juce::Point<float> place) const
     return point.price;
 }
 
-// Asks the chart for what the drawings must know, for instance how far its bars are apart, and how high a price stands at the bar of a point.
+// Asks the chart for what the drawings must know, for instance how far its bars are apart, and how high on the screen a price stands.
 FigureChart CLine_Manager::getChart() const
 {
     constexpr float narrowestStep = 0.01f;
     return { .width = (float) getWidth(), .height = (float) getHeight(),
              .barStep = std::max (narrowestStep, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
-             .yOfPrice = [this] (const KeyPoint& point, double price) { return findY (point, price); },
+             .yOfPrice = [this] (const KeyPoint& point, double price) { return findY (point, price); },    // nowhere if the point has no bar
              .priceAt = [this] (juce::Point<float> place) { return findPrice (place); }, .barsBetween = requestBarsBetween };
 }
 
@@ -362,7 +362,7 @@ std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, b
     return point;
 }
 
-// A new drawing looks like the last ones of its tool.
+// A new drawing looks like an older one of its tool, or else as the settings say, or else it gets the tool's own or a random colour.
 LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
 {
     for (const auto& line : lines->getAll())
@@ -385,7 +385,7 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
 {
     if (lines == nullptr)
         return;
-    const auto firstPoint = findKeyPoint (place, tool.firstSnapsToPrice, tool.isPlacedOnBarsOnly());
+    const auto firstPoint = findKeyPoint (place, tool.firstSnapsToPrice, tool.alwaysStaysOnBars());
     if (! firstPoint)
         return;
     deselect();
@@ -419,7 +419,7 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
         return;
     if (draft->tool->isDrawnInOneDrag())
         return finishDraggedDraft (place);
-    const bool mustBeOnBar = draft->tool->isPlacedOnBarsOnly();
+    const bool mustBeOnBar = draft->tool->alwaysStaysOnBars();
     if (mustBeOnBar && ! hasBarAt (place))
         return;
     moveDraft (place, mustBeOnBar);
@@ -475,7 +475,7 @@ void CLine_Manager::addCalculatedPoints (Line_Data& drawing) const
 void CLine_Manager::mouseMove (const juce::MouseEvent& event)
 {
     if (draft && draft->tool == getActiveDrawingTool())
-        moveDraft (event.position, draft->tool->isDraggedOverBarsOnly());
+        moveDraft (event.position, draft->tool->staysOnBarsWhileDragged());
     else if (draft)
         cancelDraft();
     updateCursor (event.position);
@@ -539,7 +539,7 @@ void CLine_Manager::followMouse (juce::Point<float> from, juce::Point<float> to)
 {
     constexpr int stepLength = 4;                        // pixels
     const auto way = to - from;
-    const bool mustStayOnBars = getToolOfMovedLine().isDraggedOverBarsOnly();
+    const bool mustStayOnBars = getToolOfMovedLine().staysOnBarsWhileDragged();
     int steps = 1;
     if (mustStayOnBars)
         steps += (int) way.getDistanceFromOrigin() / stepLength;
@@ -575,17 +575,17 @@ std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool
 {
     if (! drag->movesAllPoints)
         return findPointInView (tool, place, tool.dragSnapsToPrice);
-    if (tool.mayLeaveBarsAsWhole)
-        return findKeyPoint (place);
+    if (tool.movesFreelyAsWhole)
+        return findKeyPoint (place);                     // The point may be out of view.
     return findPointInView (tool, place, /*snapsToPrice*/ false);
 }
 
-// Finds the bar and the price at a place. Returns nothing where the tool's drawings must not go: beside the bars, or out of view.
+// Finds the bar and the price at a place. Returns nothing where the tool's drawings must not go: beside the bars, or left of the visible ones.
 std::optional<KeyPoint> CLine_Manager::findPointInView (const DrawingTool& tool, juce::Point<float> place, bool snapsToPrice) const
 {
-    const auto point = findKeyPoint (place, snapsToPrice, tool.isPlacedOnBarsOnly());
-    const bool isOutOfView = point && point->x < 0, mustStayInView = tool.isDraggedOverBarsOnly();
-    if (isOutOfView && mustStayInView)
+    const auto point = findKeyPoint (place, snapsToPrice, /*mustBeOnBar*/ tool.alwaysStaysOnBars());
+    const bool isLeftOfVisibleBars = point && point->x < 0;
+    if (isLeftOfVisibleBars && tool.staysOnBarsWhileDragged())
         return std::nullopt;
     return point;
 }

@@ -93,7 +93,7 @@ public:
             prepareToggle (widths[i], juce::roundToInt (drawing.style.thick) == pixels, [this, pixels] (bool on)
             {
                 if (on)
-                    drawing.style.thick = (float) pixels;
+                    drawing.style.thick = (float) pixels;    // prepareToggle() lets the toggle call onChange() after this.
             });
         }
         for (const auto mode : { LineMode::solid, LineMode::dashDot, LineMode::dashed })
@@ -101,7 +101,7 @@ public:
         lineModes.setJustificationType (juce::Justification::centred);
         lineModes.setSelectedId ((int) drawing.style.lineMode, juce::dontSendNotification);
         lineModes.onChange = [this] { drawing.style.lineMode = (LineMode) lineModes.getSelectedId(); onChange(); };
-        prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; onHideOrShow(); });
+        prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; onHideOrShow(); });     // and then onChange()
 
         addRow ("颜色"_s, { { &colour, 24 } });
         addRow ("粗细"_s, { { &widths[0], 50 }, { &widths[1], 50 }, { &widths[2], 50 } });
@@ -297,15 +297,15 @@ private:
         return chosen;
     }
 
-    // Keeps the user's changes, also for the next lines of each tool and for those that he has drawn in other periods.
+    // Keeps the user's changes and closes the dialog.
     void confirm()
     {
         isConfirmed = true;
-        for (const auto& line : listedLines)
-            LineOptionMgr::getInstance()->setOption (line->id, line->style);
+        for (const auto& line : listedLines)             // one of each tool
+            LineOptionMgr::getInstance()->setOption (line->id, line->style);         // for the next lines of this tool
         if (manager != nullptr)
-            for (const auto& line : editedLines)
-                manager->restyleAll (*line, /*copiesVisibility*/ linesWithChangedVisibility.contains (line));
+            for (const auto& line : editedLines)         // those whose style the user has changed
+                manager->restyleAll (*line, /*copiesVisibility*/ linesWithChangedVisibility.contains (line));     // in all periods
         endDialog (*this, dialogOk);
     }
 
@@ -323,13 +323,12 @@ private:
         drawText (g, nameOf (*findTool (listedLines[row]->id)), 0, 0, width, height, juce::Justification::centred);
     }
 
-    // Shows the style of the chosen tool's drawings beside the list, where the user can change it.
+    // Each row of the list stands for a tool, with one of its drawings. Shows the style of this drawing, so that the user can change it.
     void selectedRowsChanged (int row) override
     {
         if (! juce::isPositiveAndBelow (row, getNumRows()))
             return;
         const auto edited = listedLines[row];
-        stylePanel = nullptr;
         stylePanel = makeStylePanel (*edited);
         stylePanel->onHideOrShow = [this, edited] { linesWithChangedVisibility.insert (edited); };
         stylePanel->onChange = [this, edited] { showChange (edited); };
@@ -339,10 +338,10 @@ private:
 
     static std::unique_ptr<CLinePropty_Component> makeStylePanel (Line_Data& edited)
     {
-        if (edited.id != textNote)
+        if (edited.id != textNote)                       // the id of the tool
             return std::make_unique<LineStylePanel> (edited);
         auto panel = std::make_unique<Set_TextDialog> (edited);
-        panel->setExplicitFocusOrder (1);                // the keyboard goes to the text of the note, not to the list
+        panel->setExplicitFocusOrder (1);                // The user can type the text of the note at once.
         return panel;
     }
 

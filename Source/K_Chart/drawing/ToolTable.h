@@ -30,14 +30,14 @@ struct DrawingTool
     PointRule rule = PointRule::free;
     bool firstSnapsToPrice = false, dragSnapsToPrice = true;                     // to open, high, low or close of the bar
     BarRule staysOnBars = BarRule::never;
-    bool mayLeaveBarsAsWhole = false;                    // also the view, when all its points are moved together
+    bool movesFreelyAsWhole = false;                     // also beside the bars and out of view, when all its points are moved together
     std::optional<juce::uint32> colour {};               // none: one of the indicator colours
     Figure (*draw) (const FigureInput& input) = nullptr;
     std::vector<KeyPoint> (*completePoints) (const FigureInput& input) = nullptr;            // adds those that follow from the user's
 
     bool isDrawnInOneDrag() const { return rule == PointRule::regression; }
-    bool isPlacedOnBarsOnly() const { return staysOnBars == BarRule::always; }
-    bool isDraggedOverBarsOnly() const { return staysOnBars != BarRule::never; }
+    bool alwaysStaysOnBars() const { return staysOnBars == BarRule::always; }
+    bool staysOnBarsWhileDragged() const { return staysOnBars != BarRule::never; }
 };
 
 const DrawingTool* findTool (int id);                    // null: no such tool

@@ -417,7 +417,7 @@ bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
         return false;
     const bool isBackspace = key == juce::KeyPress::backspaceKey;
     if (isBackspace)
-        deselectFaultyLine();
+        deselectFaultyLine();                            // A line with an error is shown selected, and Backspace would delete all of it.
     const bool isUsed = CodeEditorComponent::keyPressed (key);
     if (wasListOpen || isBackspace || typesWord (key))
         updateCompletions();

@@ -216,7 +216,7 @@ bool CFormulaEditorComponent::isNameTaken (const juce::String& name) const
 {
     const auto& store = *CFormulaMgr::getInstance();
     const auto key = name.toStdString();
-    constexpr auto noId = "0";
+    constexpr auto noId = "0";                           // The program's services give an id to its own formulas, and none to the user's.
     const bool isOfProgram = store.isShippedFormula (key) || store.getFormulaId (key) != noId;
     return isOfProgram || store.getFormula (key) != nullptr || store.hasGroup (key) || (listener != nullptr && listener->isFormulaNameUsed (name));
 }

@@ -93,7 +93,7 @@ private:
     bool buildWithoutName() { return buildFormula (false); }                     // enough for a test or a preview
     juce::String storeNewFormula();
     juce::String replaceStoredFormula();
-    void bringBackShippedFormula (const std::string& name);
+    void bringBackShippedFormula (const std::string& formerName);
     void previewOnChart();
     void askForFunction();
     void importFormula();

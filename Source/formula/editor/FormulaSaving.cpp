@@ -92,7 +92,7 @@ void CFormulaEditorComponent::copyChangesToTable (const std::vector<FormulaParam
     hasSourceChanged = false;
 }
 
-// Writes into the source what the user has changed in the table, once all rows of the table are complete.
+// Once the table's rows are complete, updates the parameters declared in the source. A source without any stays as it is: the table is enough.
 void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaParam>& paramsInSource)
 {
     std::vector<ParamRow> rows;
@@ -102,8 +102,8 @@ void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaPara
     auto params = toParams (rows);
     if (! paramTable.hasStepColumn)
         copySteps (paramsInSource, params);
-    const bool declaresOtherParams = ! paramsInSource.empty() && ! std::ranges::equal (params, paramsInSource, hasSameValuesAndStep);
-    if (declaresOtherParams)
+    const bool isSourceOutdated = ! paramsInSource.empty() && ! std::ranges::equal (params, paramsInSource, hasSameValuesAndStep);
+    if (isSourceOutdated)
         declareInSource (params);
     hasTableChanged = false;
 }
@@ -258,12 +258,11 @@ void CFormulaEditorComponent::saveChanges()
 {
     const bool hasNothingToSave = storedFormula != nullptr && ! hasChanges();
     if (hasNothingToSave)
-        return discardChanges();
-    constexpr bool checksName = true;
-    if (! buildFormula (checksName))
+        return discardChanges();                         // There are no changes: this only closes the editor.
+    if (! buildFormula (/*checksName*/ true))
         return;
 
-    const SafePointer<juce::Component> alive (this);
+    const SafePointer<juce::Component> alive (this);     // Other windows learn of the saved formula, and may close the editor.
     const bool isNew = storedFormula == nullptr;
     const auto failure = isNew ? storeNewFormula() : replaceStoredFormula();
     if (failure.isNotEmpty())
@@ -287,19 +286,19 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// Brings back a formula as it came with the program, if the user has renamed his version of it or undone all his changes.
-void CFormulaEditorComponent::bringBackShippedFormula (const std::string& name)
+// Stores a formula as it came with the program, if the user has given his version another name, or if both versions are the same again.
+void CFormulaEditorComponent::bringBackShippedFormula (const std::string& formerName)
 {
     auto& store = *CFormulaMgr::getInstance();
-    const auto shipped = store.readShippedFormula (name);
+    const auto shipped = store.readShippedFormula (formerName);
     if (shipped == nullptr)
         return;
-    const bool isRenamed = draft->getName() != name;
-    const bool areChangesUndone = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
-    if (areChangesUndone)
+    const bool isRenamed = draft->getName() != formerName;
+    const bool areVersionsSame = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
+    if (areVersionsSame)
         shipped->isCommon = draft->isCommon;             // It stays in the user's list of common formulas.
-    if (isRenamed || areChangesUndone)
-        store.addFormula (shipped);
+    if (isRenamed || areVersionsSame)
+        store.addFormula (shipped);                      // replaces the user's version only if that has the same name
 }
 
 // Replaces a stored formula by the user's changed version. If this fails, all stays as it was, and the reason is returned.
@@ -312,7 +311,7 @@ juce::String CFormulaEditorComponent::replaceStoredFormula()
         return "存在同名指标，请修改！"_s;
     draft->isCommon = storedFormula->isCommon;
     store.addFormula (draft);                            // in place of the formula with the same name
-    bringBackShippedFormula (formerName);
+    bringBackShippedFormula (formerName);                // if the user has renamed a formula of the program, or undone all his changes to it
     if (! transaction.save())
         return juce::String (transaction.getFailure());
     renameInChartSettings (juce::String (formerName), juce::String (newName));

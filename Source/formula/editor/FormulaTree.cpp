@@ -152,10 +152,10 @@ void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
     if (getNumSubItems() == 0)
     {
         const auto picture = loadImageFile (level == formulaLevel && isUsersOwn ? "pen" : "tree_empty");
-        g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);
+        g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);      // in the margin left of the text
     }
-    const uint32_t colourOfOthers = isCommon ? commonColour : formulaColours::text;
-    g.setColour (juce::Colour (isUsersOwn ? formulaColours::orange : colourOfOthers));
+    const uint32_t colourUnlessUsersOwn = isCommon ? commonColour : formulaColours::text;        // common: in the user's list of favourites
+    g.setColour (juce::Colour (isUsersOwn ? formulaColours::orange : colourUnlessUsersOwn));
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, text, 0, 0, width, height, juce::Justification::centredLeft);
 }
@@ -191,8 +191,7 @@ void CTreeViewItemMain::itemSelectionChanged (bool isNowSelected)
 void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
 {
     platform::DesktopWindows::ignoreRestOfDoubleClick(); // the second click on a folder's picture would undo the first
-    const bool isClosedByUser = ! isNowOpen && level != rootLevel;
-    if (! isClosedByUser)
+    if (isNowOpen || level == rootLevel)                 // The root of the tree is invisible: the user can't close it.
         return;
     bool wasAnySelected = false;
     for (auto* item : getItemsOfBranch())

@@ -64,7 +64,7 @@ juce::String askGroupName (const GroupNameRequest& request)
 {
     CNewFormulaGroupComponent content (request);
     const auto title = request.isForNewGroup() ? "新建公式组"_s : "修改公式组"_s;
-    const auto titleOfSaveQuestion = title;              // The dialog asks whether to save if the user closes it after typing a name.
-    CModifiableTipDlg dialog (titleOfSaveQuestion, title, content, juce::DocumentWindow::closeButton);
+    // If the user types a name and then clicks the close button, a question with the same title asks whether to save the name.
+    CModifiableTipDlg dialog (/*titleOfQuestion*/ title, title, content, juce::DocumentWindow::closeButton);
     return dialog.runModal() == dialogOk ? content.getName() : juce::String();
 }

@@ -65,7 +65,7 @@ CFormulaMainComponent::~CFormulaMainComponent()
         listener->managerClosed();
 }
 
-// Adds a button. If it can't keep the keyboard after a click, the tree gets it.
+// Adds a button. If it can't keep the keyboard after a click, the tree gets it, but not in a window that is only for choosing a formula.
 void CFormulaMainComponent::addButton (Button button, const juce::String& text, std::function<void()> action)
 {
     const auto kind = button == cancelButton ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm;
@@ -152,11 +152,11 @@ void CFormulaMainComponent::updateButtons()
     const auto formula = getSelectedFormula();
     const bool isFormula = formula != nullptr;
     const bool isUsersGroup = item != nullptr && item->getLevel() == groupLevel && isUsersOwnGroup (store(), item->getText(), item->getCategory());
-    const bool isEditableFormula = isFormula && item->getCategory() != formula_types::house;
-    const bool isUsersFormula = isFormula && ! formula->isSystem;
+    const bool canModifyFormula = isFormula && item->getCategory() != formula_types::house;      // house: from the program's own services
+    const bool canDeleteFormula = isFormula && ! formula->isSystem;  // isSystem: still as it came with the program
     enable (newButton, item != nullptr && canAddTo (*item));
-    enable (modifyButton, isUsersGroup || isEditableFormula);
-    enable (deleteButton, isUsersGroup || isUsersFormula);
+    enable (modifyButton, isUsersGroup || canModifyFormula);
+    enable (deleteButton, isUsersGroup || canDeleteFormula);
     for (const auto button : { commonButton, previewButton, okButton })
         enable (button, isFormula);
     if (buttons[commonButton] != nullptr)

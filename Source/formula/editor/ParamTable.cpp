@@ -89,13 +89,13 @@ public:
     void focusGained (FocusChangeType cause) override
     {
         CCustomTextEditor::focusGained (cause);
-        owner.markRow();
+        owner.updateRowColours();
     }
     void focusLost (FocusChangeType cause) override
     {
         CCustomTextEditor::focusLost (cause);
-        moveCaretToTop (false);                          // This ends the marking of text.
-        owner.markRow();
+        moveCaretToTop (false);                          // deselects the text
+        owner.updateRowColours();                        // Only the row in which the user types has a colour.
     }
 
 private:
@@ -176,7 +176,7 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
     return typedRows;
 }
 
-// Updates the table after the user has changed parameters in the formula's source. All other rows stay as he has typed them.
+// Updates the table after the user has changed parameters in the formula's source.
 void CParamComponent::applyChanges (const std::vector<ParamRow>& oldParams, const std::vector<ParamRow>& newParams)
 {
     auto remainingRows = getTypedRows();
@@ -189,6 +189,7 @@ void CParamComponent::applyChanges (const std::vector<ParamRow>& oldParams, cons
             copyRow (param.name, remainingRows, updatedRows);
         removeRow (param.name, remainingRows);
     }
+    // The remaining rows aren't in the source. They stay if the user has typed them only into the table, and go if he has deleted them in the source.
     for (const auto& row : remainingRows)
         if (! wasInSource (nameOf (row), oldParams))
             updatedRows.push_back (row);
@@ -221,7 +222,7 @@ bool CParamComponent::readRows (std::vector<ParamRow>& params) const
 bool CParamComponent::isEditing() const { return hasKeyboardFocus (true); }
 
 // Colours the row in which the user types.
-void CParamComponent::markRow()
+void CParamComponent::updateRowColours()
 {
     for (const auto& row : cells)
     {

@@ -43,7 +43,7 @@ private:
     static bool isEmpty (const Row& row);
     std::vector<Texts> getTypedRows() const;
     void setTexts (const std::vector<Texts>& texts);
-    void markRow();
+    void updateRowColours();
 
     const int numColumns;
     std::array<Row, numRows> cells;
