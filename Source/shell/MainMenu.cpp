@@ -52,7 +52,8 @@ MainMenuComponent::MainMenuComponent()
     {
         { &logo, TitleButton::webSite }, { &back, TitleButton::back }, { &marketingLink, TitleButton::marketingLink },
         { &messages, TitleButton::messages }, { &userButton, TitleButton::userName }, { &login, TitleButton::login },
-        { &skinButton, TitleButton::skin }, { &minimise, TitleButton::minimise }, { &maximise, TitleButton::maximise }, { &close, TitleButton::close },
+        { &skinButton, TitleButton::skin }, { &minimise, TitleButton::minimise }, { &maximise, TitleButton::maximise },
+        { &close, TitleButton::close },
     };
     for (const auto& [button, kind] : titleButtons)
     {
