@@ -222,7 +222,7 @@ Figure symmetricTimes (const FigureInput& input)
     return figure;
 }
 
-// The line between both points, a vertical axis through the first point, and the mirror image of the line on the other side of this axis.
+// The line between both points, a vertical axis through the first one, and the mirror image of the line, which goes on to the edge of the chart.
 Figure symmetricAngle (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);

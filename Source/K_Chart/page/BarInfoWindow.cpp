@@ -89,12 +89,12 @@ CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (
     setMouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
 }
 
-// Shows the figures of the bar under the cross-hair. Where there is no bar, those of the last one stay until the security changes.
+// Shows the figures of the bar under the cross-hair. Where the chart shows no bar, the figures stay until the security changes.
 void CQZ_ReticleView::update()
 {
-    const int number = series.getBarUnderCrossHair();
-    const bool isOnShow = number <= series.getLastIndex(), isNewSecurity = series.getCode() != shownCode;
-    if (const auto bar = series.getBar (number); bar && isOnShow)
+    const int number = series.getBarUnderCrossHair(), lastOnShow = series.getLastIndex();
+    const bool isNewSecurity = series.getCode() != shownCode;
+    if (const auto bar = series.getBar (number); bar && number <= lastOnShow)
         showBar (*bar, /*isOldest*/ number == 0);
     else if (isNewSecurity)
         showBar (/*an empty bar*/ {}, /*isOldest*/ false);

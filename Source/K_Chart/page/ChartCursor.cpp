@@ -89,7 +89,7 @@ void ChartCursor::moveCrossHair (int numBars)
     const bool isBeyondEdge = wantedSlot != stopAtEdge (wantedSlot);
     if (isBeyondEdge)
     {
-        bars.setCrossHairSlot (stopAtEdge (wantedSlot));
+        bars.setCrossHairSlot (stopAtEdge (wantedSlot)); // scrolling updates the values shown for the bar in this slot
         bars.scrollBy (numBars);
     }
     placeCrossHair (stopAtEdge (wantedSlot), getCrossHairPosition());
@@ -114,25 +114,25 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Moves the cross-hair by so many bars, to the left if the number is below 0.
+// Moves the cross-hair by so many bars, to the left if the number is below 0. A hidden cross-hair appears.
 void ChartCursor::stepCrossHair (int numBars)
 {
+    if (! isCrossHairOn())
+        showCrossHairOnDayOfMinuteWindow();
     if (isCrossHairOn())
         moveCrossHair (numBars);
     else
-        bringCrossHair (numBars);
+        showCrossHairOn (numBars < 0 ? getLastSlot() : 0);                       // at the right or the left edge
     if (isMinuteWindowOpen())
         openMinutesUnderCrossHair();
 }
 
-// Shows the cross-hair after an arrow key (numBars below 0: to the left). It comes from the day whose minutes are open, or from an edge of the chart.
-void ChartCursor::bringCrossHair (int numBars)
+// If a window shows the minutes of a day, the cross-hair appears on the bar of this day.
+void ChartCursor::showCrossHairOnDayOfMinuteWindow()
 {
-    const int openDay = findOpenDay(), barAtEdge = numBars < 0 ? getLastSlot() : 0;
-    if (openDay < 0)
-        return showCrossHairOn (barAtEdge);
-    showCrossHairOn (openDay);
-    moveCrossHair (numBars);
+    const int slot = findOpenDay();
+    if (slot >= 0)                                       // below 0: there is no such window, or the bar is out of sight
+        showCrossHairOn (slot);
 }
 
 // The slot of the day whose minutes are open in a window. Below 0: the window is closed, or the day is out of sight.

@@ -58,7 +58,7 @@ private:
     void openCrossHair (int slot, juce::Point<float> position);
     void placeCrossHair (int slot, juce::Point<float> position);
     void stepCrossHair (int numBars);
-    void bringCrossHair (int numBars);
+    void showCrossHairOnDayOfMinuteWindow();
     void updateAxisLabels (juce::Point<int> mouse);
     void showAxisLabels (juce::Point<float> positionOnPage);
     void hideLabelsOfOtherPanes (juce::Point<float> position);

@@ -290,7 +290,7 @@ void ChartIndicators::updateFormulas()
     endPreview();
     reloadFormulas();
     saveShownIndicators();
-    moveUnsuitableOffCandles();
+    moveSavedToSuitablePanes();
     showSavedIndicators();
 }
 
@@ -343,7 +343,7 @@ void ChartIndicators::bringBackReplaced (const Preview& ended)
         pricePane.setFormula (replacedFormula);
 }
 
-// Removes a preview that leaves no other formula in its place.
+// Removes a formula that was shown as a preview. If it has a pane of its own below the candles, the pane goes, too.
 void ChartIndicators::removePreview (const Preview& ended)
 {
     if (const auto* paneBelow = asPaneBelow (ended.pane))
@@ -390,12 +390,12 @@ void ChartIndicators::saveShownIndicators()
 void ChartIndicators::restore (const SavedIndicators& indicators)
 {
     saved = indicators;
-    moveUnsuitableOffCandles();
+    moveSavedToSuitablePanes();
     showSavedIndicators();
 }
 
 // Gives saved indicators a pane of their own if their formulas are no longer made for the candles.
-void ChartIndicators::moveUnsuitableOffCandles()
+void ChartIndicators::moveSavedToSuitablePanes()
 {
     juce::StringArray overCandles;
     for (const auto& name : saved.overCandles)

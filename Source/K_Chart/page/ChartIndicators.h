@@ -74,7 +74,7 @@ private:
     void reducePanesTo (int count);                      // the lowest ones go
     void reloadFormulas();
     juce::StringArray getNamesToSave (const std::vector<std::unique_ptr<CFormulaBlock>>& shown) const;
-    void moveUnsuitableOffCandles();
+    void moveSavedToSuitablePanes();
     void showSavedOverCandles();
     void showSavedBelow();
 

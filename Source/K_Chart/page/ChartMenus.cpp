@@ -86,18 +86,18 @@ void ChartMenus::chartButtonClicked (ChartButton button)
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
 bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ chart.getStockCode() }, getDefaultGroup(), change); }
 
-// Adds shares to a watch list or removes them, and tells the user. False: the list, or a share to remove from it, wasn't found.
+// Adds shares to a watch list or removes them, and tells the user.
 bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const juce::Component::SafePointer<QZ_KChart> openChart (&chart);
     const auto result = changeGroupAndReport (chart, codes, group, change);
-    if (result == WatchListResult::noGroup)
+    if (result == WatchListResult::noGroup)              // there is no such list, or a share to remove isn't in it
         return false;
     if (openChart == nullptr)                            // the user has left the page
         return true;
     chart.getTitle().refreshMyStockButton();
     const bool wasAlreadyInList = change == GroupChange::add && result == WatchListResult::present;
-    if (wasAlreadyInList)
+    if (wasAlreadyInList)                                // changeGroupAndReport() says nothing then
         showBubbleOver (chart, "已添加自选股"_s);
     return true;
 }

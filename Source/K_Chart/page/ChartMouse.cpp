@@ -56,7 +56,7 @@ void ChartMouse::mouseExit (const juce::MouseEvent&)
 // Selects what the user presses: a drawing or a pane. On a pane, he may also begin to drag its border or to mark a range of bars.
 void ChartMouse::mouseDown (const juce::MouseEvent& event)
 {
-    sendKeysToChart (event);
+    giveKeyboardToChart (event);
     if (isTakenByDrawings (event))
         chart.getPricePane().deselectIndicators();
     else if (! isUserDrawing (chart.getPricePane().getDrawings()))
@@ -66,11 +66,11 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
     }
 }
 
-// A panel gets the user's keys when he presses it. A press on a part of the chart counts as a press on the chart itself.
-void ChartMouse::sendKeysToChart (const juce::MouseEvent& press)
+// The chart gets the user's next keys when he presses the mouse on it, or on one of its parts.
+void ChartMouse::giveKeyboardToChart (const juce::MouseEvent& press)
 {
     if (press.eventComponent != &chart)
-        chart.mouseDown (press);
+        chart.mouseDown (press);                         // takes the keyboard, as after a press on the chart itself
     chart.takeKeysForCrossHairOrTools();
 }
 

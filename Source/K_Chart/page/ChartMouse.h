@@ -19,7 +19,7 @@ public:
 
 private:
     bool isTakenByDrawings (const juce::MouseEvent& event) const;
-    void sendKeysToChart (const juce::MouseEvent& press);
+    void giveKeyboardToChart (const juce::MouseEvent& press);
     void selectPaneAt (const juce::MouseEvent& event);
     void beginDrag (const juce::MouseEvent& event);
     void toggleCrossHair();

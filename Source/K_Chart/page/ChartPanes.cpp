@@ -12,7 +12,7 @@ void ChartPanes::arrange()
 {
     const auto& panesBelow = indicators.getPanes();
     layout.setCount ((int) panesBelow.size());
-    const auto rows = layout.getPanes (area.getVerticalRange());                 // of the candles first
+    const auto rows = layout.getPanes (area.getVerticalRange());                 // one for the candles, then one for each pane below
     const auto getBounds = [&] (size_t pane) { return area.withY (rows[pane].getStart()).withHeight (rows[pane].getLength()); };
     pricePane.setBounds (getBounds (0));
     for (size_t i = 0; i < panesBelow.size(); ++i)

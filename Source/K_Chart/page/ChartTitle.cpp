@@ -40,7 +40,7 @@ void ChartTitle::showSecurity()
     const auto& data = pricePane.getData();
     legend.setCaption (data.getName());
     if (buttons != nullptr)
-        buttons->showNameInIndexList (data.getName());
+        buttons->showNameInIndexList (data.getName());   // only the chart of the home page has this list: it shows indices
     refreshMyStockButton();
 }
 

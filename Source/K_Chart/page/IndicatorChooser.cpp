@@ -3,7 +3,7 @@
 #include "QZ_Common/MessageThread.h"
 #include "formula/FormulaStore.h"
 
-static constexpr int usualTab = 0, commonTab = 1, houseTab = 2, groupTab = 3;
+static constexpr int defaultTab = 0, userListTab = 1, houseTab = 2, groupTab = 3;
 
 CK_FormulaTools& IndicatorChooser::createTabs()
 {
@@ -25,7 +25,7 @@ void IndicatorChooser::selectTabOf (const CFormula& formula)
     if (formula.isHouseIndicator())
         selectTab (houseTab);
     else
-        selectTab (formula.isCommon ? commonTab : usualTab);
+        selectTab (formula.isCommon ? userListTab : defaultTab);                 // isCommon: the user has put it on his own list
 }
 
 void IndicatorChooser::groupChosen (const juce::String& group)
@@ -35,13 +35,13 @@ void IndicatorChooser::groupChosen (const juce::String& group)
         selectTab (groupTab);
 }
 
-// Shows an indicator or a group of indicators to which a link on another page leads. Such links lead only to house indicators.
+// Shows an indicator or a group of indicators to which a link on another page leads.
 void IndicatorChooser::show (const juce::String& name)
 {
     if (CFormulaMgr::getInstance()->hasGroup (name.toStdString()))
-        return groupChosen (name);
+        return groupChosen (name);                       // shows the group, and selects the tab with groups
     indicators.showByName (name);
-    selectTab (houseTab);
+    selectTab (houseTab);                                // links lead only to the program's own indicators, which are in this tab
 }
 
 void IndicatorChooser::chooseIndicator() { callLater (*this, [this] { showFormulaManager (*this, ManagerMode::chooseAndMarkCommon); }); }

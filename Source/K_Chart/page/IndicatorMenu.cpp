@@ -27,7 +27,7 @@ juce::StringArray getUsualChoicesOverCandles()
         for (const auto& formula : formulas)
             if (formula->onMainChart && isOffered (nameOf (*formula)))
                 names.addIfNotAlreadyThere (nameOf (*formula));
-    for (const auto& formula : store().collectMainChartIndicators())
+    for (const auto& formula : store().collectMainChartIndicators())             // all are made for the candles, and everybody may use them
         names.addIfNotAlreadyThere (nameOf (*formula));
     names.removeRange (mostChoicesOverCandles, names.size());
     return names;

@@ -154,7 +154,7 @@ void QZ_KChart::restoreViewOfLastVisit()
 // From top to bottom: a row with tabs for the period and with buttons, the title line, the panes, the time axis, and tabs with indicators.
 void QZ_KChart::resized()
 {
-    auto area = placeTabBarAndGetRest();                 // any panel can have this tab bar, by the settings of its page
+    auto area = placeTabBarAndGetRest();                 // some pages give the chart one more tab bar, above or below all of this
     if (form != Form::small)
     {
         const auto restOfRow = title.placeButtonsAndGetRest (area.removeFromTop (rowHeight));
@@ -249,13 +249,13 @@ void QZ_KChart::barsChanged (int event)
     rangeSelection->barsChanged();
 }
 
-// Arranges the chart as the new user has left it. A tab with indicators for which he has just signed in stays selected.
+// Arranges the chart as the new user has left it.
 void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStockButton();
     const int selectedTab = indicatorChooser.getSelectedTab();
     loadUserSettings();
-    if (selectedTab != tabForEverybody)
+    if (selectedTab != tabForEverybody)                  // he has signed in for the indicators in this tab, so it stays selected
         indicatorChooser.getTabs()->selectTab (selectedTab);
 }
 
@@ -352,7 +352,7 @@ void QZ_KChart::stepSecurity (int step)
     const auto code = getNeighbourStock (params, step);
     if (code.isEmpty() || code == getStockCode())
         return;
-    setStockCode (code);
+    setStockCode (code);                                 // also changes params, which has other neighbours now
     tellLinkedPanels();
     CK_HistoryDataMgr::getInstance()->preload ({ getNeighbourStock (params, step), getNeighbourStock (params, -step) }, getData().getPeriod());
 }
@@ -392,9 +392,9 @@ void QZ_KChart::openSecurity()
 void QZ_KChart::openCompanyData()
 {
     if (isFullChart())
-        openStockDetail (StockView::companyData);
+        openStockDetail (StockView::companyData);        // changes the open page of the security to this view
     else
-        openStockF10 ({ .sender = getComponentName(), .params = params });
+        openStockF10 ({ .sender = getComponentName(), .params = params });       // opens the page of the security with the same view
 }
 
 void QZ_KChart::openDrawingTools()
@@ -427,7 +427,7 @@ void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
         showNeighbour (1);
 }
 
-// Shows the next security (step: 1) or the previous one (-1). The window passes a key on to a web page beside the chart, which then chooses it.
+// Shows the next security (step: 1) or the previous one (-1). A web page beside the chart gets the key Page Down or Up, and chooses the security.
 void QZ_KChart::showNeighbour (int step)
 {
     if (isBesideWebPage())
@@ -524,10 +524,10 @@ bool QZ_KChart::escapePressed()
     return true;
 }
 
-// Does what a key is for that concerns the security: Delete, Insert, Enter, F5 or F10.
+// Handles the keys for the security: Delete, Insert, Enter, F5 and F10.
 bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
 {
-    const int code = key.getKeyCode();
+    const int code = key.getKeyCode();                   // the same with and without Ctrl, Alt or Shift
     const bool hasCompany = ! getData().getSecurity().isIndex();
     if (key == juce::KeyPress::deleteKey)
         return pricePane.removeSelected() || menus->changeMyStock (GroupChange::remove);

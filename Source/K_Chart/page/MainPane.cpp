@@ -45,7 +45,7 @@ void CK_MainBlock::createChildren()
     data = std::make_unique<CK_Data> (valueRange.get());
     candleView = std::make_unique<CK_View<CK_Data>> (*data);
     candleView->colourProvider = colourProvider;
-    candleLayer = std::make_unique<ViewContext> (*this);
+    candleLayer = std::make_unique<ViewContext> (*this); // paints candleView
     addAndMakeVisible (*candleLayer);
     priceAxis = std::make_unique<CY_BasicCoordinate> (*data);
     priceAxis->colourProvider = colourProvider;
@@ -168,13 +168,13 @@ void CK_MainBlock::resized()
         drawings->setBounds (area);
 }
 
-// Other bars are on show, or new ones have come. Indicators are calculated anew, and securities over the candles find the bars of the same times.
+// Updates what is drawn over the candles when other bars are on show, or new ones have come (event: a CGraphBasicData::Event).
 void CK_MainBlock::relayout (int event)
 {
     for (auto& indicator : indicators)
         indicator->refresh (event);
     for (auto& overlay : overlays)
-        overlay->getData().align();
+        overlay->getData().align();                      // finds the other security's bars for the same times
     updateScales();
 }
 

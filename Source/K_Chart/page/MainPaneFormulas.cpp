@@ -36,15 +36,15 @@ bool CK_MainBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 // Shows a formula over the candles, in place of the one of the same type.
 void CK_MainBlock::replaceFormula (const std::shared_ptr<CFormula>& formula)
 {
-    auto* indicator = findIndicator (formula->formulaType);
-    if (indicator == nullptr)
-        indicator = &addIndicator (formula);
+    auto* view = findIndicator (formula->formulaType);
+    if (view == nullptr)
+        view = &addIndicator (formula);
     else
-        indicator->setFormula (formula);
-    if (formula->formulaType == formula_types::indicator)                        // the others can't be hidden
-        setIndicatorVisible (*indicator, true);
+        view->setFormula (formula);
+    if (formula->formulaType == formula_types::indicator)                        // the user may have hidden it; other types are always visible
+        setIndicatorVisible (*view, true);
     repaint();
-    updateTitle (*indicator);
+    updateTitle (*view);
 }
 
 // The title line above the candles names the formulas over them, and tells their values.

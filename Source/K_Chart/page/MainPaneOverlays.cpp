@@ -104,7 +104,7 @@ void CK_MainBlock::changeOverlays (Change change)
     hideOverlayOfChartSecurity();
     if (change == Change::periodOrAdjustment)
         reloadOverlays();
-    showOverlaysOfOtherSecurities();
+    showOverlaysOfOtherSecurities();                     // those that were hidden while the chart itself showed them
     const auto codes = getOverlayCodes();
     if (codes == codesBefore)
         return;
@@ -155,7 +155,7 @@ void CK_MainBlock::updateChartAfterOverlayChoice()
 {
     const bool showsOnlyOneSecurity = overlays.empty();
     if (showsOnlyOneSecurity)
-        setCoordinateType (valueScale);
+        setCoordinateType (valueScale);                  // percentScale was set when a security was added
     tellPageOfOverlays();
     data->changed.call (CGraphBasicData::barsChanged);   // lays out the whole chart
 }

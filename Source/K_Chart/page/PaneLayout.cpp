@@ -81,9 +81,9 @@ void PaneLayout::dragBorder (juce::Range<int> area, int lowerPane, int y)
         return;
     const bool isBelowPricePane = lowerPane == 1, canKeepEnlargedPane = isBelowPricePane && enlargedPane != noPane;
     if (canKeepEnlargedPane)
-        resizePricePane (area, y);
+        resizePricePane (area, y);                       // the enlarged pane keeps nearly all of the room below
     else
-        resizeTwoPanes (area, lowerPane, y);
+        resizeTwoPanes (area, lowerPane, y);             // both get the heights that the user wants, and no pane stays enlarged
 }
 
 // Moves the border between a pane and the one above it to the height y, as far as both have room. No pane stays enlarged.

@@ -6,8 +6,8 @@
 
 namespace
 {
-struct ButtonRow { const char *id, *text; int width; };
-constexpr ButtonRow buttonRows[] {                       // from the right
+struct ButtonDescription { const char *id, *text; int width; };
+constexpr ButtonDescription buttonDescriptions[] {       // from the right
     { "zixuan", "加自选", 55 }, { "chuangkou", "窗口", 40 }, { "die", "叠加", 40 },
     { "zhibiaocanshu", "指标参数", 70 }, { "huaxian", "画线", 40 }, { "chufuquan", "除复权", 50 } };
 
@@ -51,7 +51,7 @@ void Title_Buttons::createIndexList()
 // Makes the buttons. A double click on 加自选 (add to the watch list) counts as one click, because the button turns into 删自选 (remove) at once.
 void Title_Buttons::createButtons()
 {
-    for (const auto& [id, text, width] : buttonRows)
+    for (const auto& [id, text, width] : buttonDescriptions)
     {
         const auto kind = static_cast<ChartButton> (buttons.size());
         const bool turnsIntoOpposite = kind == ChartButton::myStock;
@@ -97,11 +97,11 @@ void Title_Buttons::setButtonVisible (ChartButton button, bool visible)
 
 int Title_Buttons::getPreferredWidth() const
 {
-    if (indexList != nullptr)
+    if (indexList != nullptr)                            // it stands in place of the buttons
         return listWidth;
     int width = rightMargin;
-    for (const auto& row : buttonRows)
-        width += row.width;
+    for (const auto& button : buttonDescriptions)
+        width += button.width;
     return width;
 }
 
@@ -115,7 +115,7 @@ void Title_Buttons::resized()
     {
         if (! buttons[i]->isVisible())
             continue;
-        buttons[i]->setBounds (area.removeFromRight (buttonRows[i].width));
+        buttons[i]->setBounds (area.removeFromRight (buttonDescriptions[i].width));
         area.setRight (buttons[i]->getX() + frameWidth);
     }
 }

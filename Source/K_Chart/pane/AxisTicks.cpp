@@ -7,7 +7,7 @@ namespace
 {
 constexpr int maximumTicks = 100;
 constexpr double labelHeight = 16;                       // pixels
-constexpr double leastPixelsFromZero = 1.5 * labelHeight;                        // to the next label: the one at 0 needs room
+constexpr double leastPixelsToNextLabel = 1.5 * labelHeight;                     // from the label at 0, or from the name of the unit
 constexpr double smallestStep = 0.01;
 constexpr double replacedByUnit = 0;                     // where large numbers have a 0, the axis names their unit
 constexpr double onlyZero = std::numeric_limits<double>::infinity();             // a step that leads beyond any axis
@@ -46,7 +46,7 @@ void addTick (TickValues& ticks, const ValueScale& scale, double value)
 bool hasRoomBesideZero (const ValueScale& scale, double value)
 {
     const double pixelsFromZero = scale.height * value / (scale.maximum - scale.minimum);
-    return value >= smallestStep && pixelsFromZero > leastPixelsFromZero;
+    return value >= smallestStep && pixelsFromZero > leastPixelsToNextLabel;
 }
 
 // Chooses the distance between the values on an axis with a 0 inside. If there is no room for other values, the axis names only the 0.
@@ -55,10 +55,10 @@ double chooseStepFromZero (const ValueScale& scale, double usualStep)
     const double longerSide = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= longerSide)
         return usualStep;
-    const double roundValue = roundDownToOneDigit (longerSide), valueFartherFromZero = roundDownToTwoDigits (longerSide);
+    const double roundValue = roundDownToOneDigit (longerSide), lessRoundValue = roundDownToTwoDigits (longerSide);     // 4000, 4300 for 4321
     if (hasRoomBesideZero (scale, roundValue))
         return roundValue;
-    return hasRoomBesideZero (scale, valueFartherFromZero) ? valueFartherFromZero : onlyZero;
+    return hasRoomBesideZero (scale, lessRoundValue) ? lessRoundValue : onlyZero;            // farther from the 0 than roundValue
 }
 
 // Puts ticks at even steps, from 0 up to the top of the axis, and from 0 down to its bottom.
@@ -88,12 +88,12 @@ TickValues computeFromTop (const ValueScale& scale, double step)
     return ticks;
 }
 
-// Estimates a round distance between the values on an axis: as much as two labels are high, but at most half of the range plus 0.5.
+// Estimates a round distance between the values on an axis: as much as two labels are high, but not much more than half of the range.
 double estimateStep (double range, double height)
 {
     const double hundredthsPerLabel = toHundredths (range) / std::floor (height / labelHeight);
-    const double mostHundredths = toHundredths (range / 2 + 0.5);
-    return roundStep (std::min (2 * hundredthsPerLabel, mostHundredths)) / 100;
+    const double mostHundredths = toHundredths (range / 2 + 0.5);                // 0.5 more: in small ranges, steps may be larger
+    return roundStep (std::min (2 * hundredthsPerLabel, mostHundredths)) / 100;  // roundStep() returns whole numbers
 }
 
 // Chooses a round distance between the values on an axis, so that each label has twice its height as room.
@@ -115,14 +115,14 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// Adds a label at the bottom of an axis of large numbers, which will name their unit. An axis with a 0 inside names the unit there.
+// Adds a label at the bottom of an axis of large numbers, which will name their unit, such as "X1000".
 void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
 {
-    const bool areNumbersLarge = getUnit (scale, 1) > 1;
-    if (! areNumbersLarge || isZeroInside (scale))
+    const bool areNumbersLarge = getUnit (scale, /*lotSize*/ 1) > 1;
+    if (! areNumbersLarge || isZeroInside (scale))       // if there is a 0 inside, the unit is named at the 0
         return;
     const float bottom = scale.top + scale.height;
-    const auto isTooCloseToLabel = [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsFromZero; };
+    const auto isTooCloseToLabel = [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsToNextLabel; };
     std::erase_if (ticks, isTooCloseToLabel);
     ticks.insert (ticks.begin(), { .y = bottom, .value = replacedByUnit });
 }
@@ -144,24 +144,24 @@ TickValues keepReadable (const TickValues& values)
     return readable;
 }
 
-// Writes a number on an axis. Where the 0 of large numbers would stand, their unit is written, such as "X1000".
+// Writes a number that was divided by the unit of its axis. An axis of large numbers names the unit in place of the 0, such as "X1000".
 juce::String formatLabel (double number, double unit, int decimals)
 {
     if (number == 0 && unit > 1)
         return describeUnit (unit);
-    return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
+    return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals); // whole numbers are cut off, not rounded
 }
 
 // Makes the labels of an axis of prices or volumes. Large numbers are divided by a unit such as 1000, which one of the labels names.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    addLabelForUnit (values, scale);
+    addLabelForUnit (values, scale);                     // adds a 0, in place of which formatLabel() names the unit
     const double unit = getUnit (scale, settings.lotSize);
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
     for (const auto& tick : keepReadable (values))
     {
-        const double number = tick.value / (unit * settings.lotSize);
+        const double number = tick.value / (unit * settings.lotSize);            // lotSize: 100 for volumes, which are counted in lots, 1 for prices
         ticks.push_back ({ .y = tick.y, .text = formatLabel (number, unit, decimals), .colourId = skin::kline::axisText });
     }
     return ticks;

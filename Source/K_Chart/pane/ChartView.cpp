@@ -132,9 +132,9 @@ template <typename T> _KLINEDATA CK_View<T>::mergeBars (size_t first, size_t end
             continue;
         if (candle.isEmpty())
             candle = bar;
-        candle.highPoint.y = std::min (candle.highPoint.y, bar.highPoint.y);
+        candle.highPoint.y = std::min (candle.highPoint.y, bar.highPoint.y);     // on screen, y is 0 at the top
         candle.lowPoint.y = std::max (candle.lowPoint.y, bar.lowPoint.y);
-        candle.close = bar.close;
+        candle.close = bar.close;                        // for the colour; the high and the low are only drawn, as points
         candle.closePoint = bar.closePoint;
     }
     return candle;

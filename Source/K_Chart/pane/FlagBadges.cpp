@@ -122,7 +122,7 @@ void CUniverseSymbol::openPopup (const std::vector<SymbolItem>& column)
     repaint();
 }
 
-// Opens a pop-up with all badges of a bar when the mouse is on the lowest one. Another closes, unless the mouse is where it rises to.
+// An open pop-up closes when the mouse leaves its place. When the mouse is on the lowest badge of a bar, a pop-up with all badges of the bar opens.
 void CUniverseSymbol::mouseAt (juce::Point<float> position)
 {
     const auto placeOfPopup = animator.getComponentDestination (&popup).toFloat();
