@@ -118,7 +118,7 @@ Position_K::Position_K (PositionData& positionData) : data (positionData), advic
 {
     chart.colourProvider = positionChartColour;
     chart.createChildren();
-    chart.getPriceAxis().wholeNumbers = true;
+    chart.getPriceAxis().prefersWholeNumbers = true;
     chart.setVisibleBarCount (numDays);
     chartChanges = chart.getData().changed.subscribe ([this] (int event) { chart.relayout (event); repaint(); });
     chart.setStockPeriod ("SH000001", dayBars);

@@ -202,8 +202,8 @@ TEST (ValueAxis, namesEvenSteps)
     EXPECT_THAT (labels (0, 1e30, {}), testing::Contains ("X1000000000000000000亿"_s));
     EXPECT_THAT (labels (10, 10, {}), ElementsAre());
     EXPECT_THAT (labels (9, 11, { .type = 2, .percentBase = 0 }), ElementsAre());
-    EXPECT_THAT (labels (300.4, 306.4, { .wholeNumbers = true }, 150), ElementsAre ("306", "304", "302", "300"));
-    EXPECT_THAT (labels (300.4, 301.4, { .wholeNumbers = true }, 150), ElementsAre ("301.40", "301.00", "300.60"));
+    EXPECT_THAT (labels (300.4, 306.4, { .prefersWholeNumbers = true }, 150), ElementsAre ("306", "304", "302", "300"));
+    EXPECT_THAT (labels (300.4, 301.4, { .prefersWholeNumbers = true }, 150), ElementsAre ("301.40", "301.00", "300.60"));
 
     struct Step { double hundredths, rounded; };
     for (const auto& [hundredths, rounded] : { Step { 345, 300 }, { 350, 400 }, { 7, 10 }, { 3, 5 }, { 16, 20 }, { 100, 100 } })

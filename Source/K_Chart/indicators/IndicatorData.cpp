@@ -93,7 +93,7 @@ std::vector<size_t> getPriceArguments (int drawCode)
 }
 
 // An axis can't show a range without height. So a line that is level all along gets room above and below: 1% of its value.
-juce::Range<double> addRoomAroundLevelLine (juce::Range<double> values)
+juce::Range<double> addRoomIfAllValuesAreEqual (juce::Range<double> values)
 {
     const bool isLevel = values.getLength() < 0.00001;
     return isLevel ? values.expanded (std::max (std::abs (values.getStart()) * 0.01, 0.01)) : values;
@@ -199,7 +199,7 @@ bool CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
     const bool isAnotherIndicator = newFormula->getName() != getFormulaName();
     if (isAnotherIndicator)
     {
-        removeFromPriceAxis();
+        removeFromPriceAxis();                           // the axis no longer needs room for the former indicator
         areFiguresMissing = false;
         publishedFigures = makePublishedFigures (newFormula->getName(), chartBars, [this] { moreDataArrived(); });
     }
@@ -254,13 +254,13 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& securi
     return bars;
 }
 
-// Loads the price bars of another security or period than the chart's. The indicator is computed again when more of them arrive.
+// Loads bars of another security or period, with prices adjusted as in the chart. When more bars arrive, the indicator is computed again.
 std::vector<v1::HisQuote> CFormula_Data::loadOtherBars (const juce::String& barsOf, int barsPeriod)
 {
     auto* histories = CK_HistoryDataMgr::getInstance();
     otherBarsArrived = histories->subscribeToNewBars ([this] { moreDataArrived(); });
-    const int adjustModeOnShow = chartBars.getPeriod() == dayBars ? chartBars.getAdjustMode() : notAdjusted;     // only daily prices are adjusted
-    return histories->loadHistory ({ .code = barsOf, .period = barsPeriod, .adjustMode = adjustModeOnShow });
+    const int adjustModeOfChart = chartBars.getPeriod() == dayBars ? chartBars.getAdjustMode() : notAdjusted;    // a chart adjusts only daily prices
+    return histories->loadHistory ({ .code = barsOf, .period = barsPeriod, .adjustMode = adjustModeOfChart });
 }
 
 // Published figures that a formula reads by a name, such as price-earnings ratios. They are there only for the chart's security.
@@ -301,7 +301,7 @@ int64_t CFormula_Data::getTime() { return dvex::marketTime(); }
 // A formula may read the lines of another indicator only if the user may see that indicator.
 bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator (juce::String (other)); }
 
-// Finds the range of values that this indicator needs on its axis. Over the candles, that is the price axis.
+// Finds the range of the indicator's values, for the axis beside them. An indicator that is drawn over the candles uses the axis of the prices.
 void CFormula_Data::findValueRange()
 {
     valueRange = {};
@@ -309,9 +309,9 @@ void CFormula_Data::findValueRange()
         return;
     const auto range = findRangeOnShow (*this);
     if (isOverCandles())
-        updatePriceAxis (range);
+        updatePriceAxis (range);                         // without a range, the axis needs no room for the indicator
     else if (range.has_value())
-        valueRange = addRoomAroundLevelLine (*range);
+        valueRange = addRoomIfAllValuesAreEqual (*range);
 }
 
 // The range of values that the pane shows. What lies over the candles, or marks them, shares the range of the candles.
@@ -334,14 +334,14 @@ juce::Colour CFormula_Data::getColour (size_t output) const
     return getSkinColour (skin::kline::line1 + turn);
 }
 
-// The name of a line as users read it. The program's own moving averages are named after their days: "MA5".
+// The name of a line as users read it. While the formula MA has the text that was shipped, its lines are named after their days: "MA5".
 juce::String CFormula_Data::getLegendName (size_t output) const
 {
-    const auto& days = formula->params;                  // one number for each average
-    const bool isOwnAverage = isNamed ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && output < days.size();
-    if (isOwnAverage)
+    const auto& days = formula->params;                  // the parameters of MA: a number of days for each line
+    const bool isNamedAfterDays = isNamed ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && output < days.size();
+    if (isNamedAfterDays)
         return "MA" + juce::String (days[output].getValue());
-    const juce::String name (outputs[output].line->name);            // INDUST in it stands for the industry of the share
+    const juce::String name (outputs[output].line->name);        // has INDUST in it if published figures compare the share with its industry
     return publishedFigures != nullptr ? name.replace ("INDUST", publishedFigures->getIndustryName()) : name;
 }
 

@@ -94,19 +94,19 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// Finds the first two points on show at which a line starts or ends. Two starts in a row are connected, too.
+// Finds the first two points on show at which a line starts or ends, in any order. Only an end before the very first start doesn't count.
 std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& line)
 {
     std::vector<juce::Point<float>> ends;
-    bool hasStarted = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
+    bool isAfterFirstStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar && ends.size() < 2; ++bar)
     {
         const bool isStart = Canvas::isTrue (getCondition (line), bar);
-        if (hasStarted && Canvas::isTrue (getEndCondition (line), bar))
+        if (isAfterFirstStart && Canvas::isTrue (getEndCondition (line), bar))
             addIfKnown (ends, canvas.getPoint (bar, getEndPrices (line)));
         else if (isStart)
             addIfKnown (ends, canvas.getPoint (bar, getPrices (line)));
-        hasStarted = hasStarted || isStart;
+        isAfterFirstStart = isAfterFirstStart || isStart;
     }
     return ends;
 }
@@ -167,15 +167,15 @@ void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     strokeDrawing (g, line, drawing);
 }
 
-struct PricePair { juce::Point<float> first, second; };
+struct PointPair { juce::Point<float> first, second; };
 
-// Where the two prices of a bar stand between which STICKLINE, FILLRGN and DRAWBAND fill the pane. None: one of the prices is missing.
-std::optional<PricePair> getPricePair (const Canvas& canvas, const FormulaDraw& drawing, int bar)
+// The points at which two prices of a bar stand in the pane. The space between them will be filled. None: one of the prices is missing.
+std::optional<PointPair> getPointPair (const Canvas& canvas, const FormulaDraw& drawing, int bar)
 {
-    const auto first = canvas.getPoint (bar, drawing.series[1]), second = canvas.getPoint (bar, drawing.series[2]);
+    const auto first = canvas.getPoint (bar, drawing.series[priceArgument]), second = canvas.getPoint (bar, drawing.series[otherPriceArgument]);
     if (! first.has_value() || ! second.has_value())
         return {};
-    return PricePair { *first, *second };
+    return PointPair { *first, *second };
 }
 
 // How wide a stick is: 10 is as wide as a candle. If the formula gives no width, the stick is as wide as a candle, too.
@@ -214,13 +214,13 @@ void paintFlatStick (juce::Graphics& g, const FormulaDraw& sticks, juce::Range<i
 }
 
 // Draws a stick between two prices of a bar: a thin line, or a box as wide as the formula wants it.
-void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& sticks, int bar, const PricePair& prices)
+void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& sticks, int bar, const PointPair& ends)
 {
     constexpr double widthOfThinLine = 1;
     const double width = getStickWidth (sticks, bar);
-    const float top = std::min (prices.first.y, prices.second.y), height = std::abs (prices.first.y - prices.second.y);
+    const float top = std::min (ends.first.y, ends.second.y), height = std::abs (ends.first.y - ends.second.y);
     if (width <= widthOfThinLine)
-        return g.fillRect (std::floor (prices.first.x), top, 1.0f, height);
+        return g.fillRect (std::floor (ends.first.x), top, 1.0f, height);        // one pixel wide; nothing between equal prices
     const auto pixels = getStickPixels (canvas.getPixels (bar), width);
     const bool arePricesEqual = height < 0.05f;
     if (arePricesEqual)
@@ -234,8 +234,8 @@ void paintSticksBetweenPrices (juce::Graphics& g, const Canvas& canvas, const Fo
 {
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        if (const auto prices = getPricePair (canvas, drawing, bar))
-            paintStick (g, canvas, drawing, bar, *prices);
+        if (const auto ends = getPointPair (canvas, drawing, bar))
+            paintStick (g, canvas, drawing, bar, *ends);
     });
 }
 
@@ -288,7 +288,7 @@ void paintVerticals (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
 }
 
 // Fills the area between two lines, which have a point for each pair. A single pair has no area.
-void fillBetween (juce::Graphics& g, const std::vector<PricePair>& pairs)
+void fillBetween (juce::Graphics& g, const std::vector<PointPair>& pairs)
 {
     if (pairs.size() < 2)
         return;
@@ -305,28 +305,28 @@ void fillBetween (juce::Graphics& g, const std::vector<PricePair>& pairs)
 // Fills the area between two prices, from each bar that meets a condition back to the bar before it.
 void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    std::vector<PricePair> area;
+    std::vector<PointPair> area;
     const auto finishArea = [&] { fillBetween (g, area); area.clear(); };
     canvas.forEachBar ([&] (int bar)
     {
-        const auto prices = getPricePair (canvas, drawing, bar);
+        const auto prices = getPointPair (canvas, drawing, bar);
         const bool reachesBarBefore = prices.has_value() && Canvas::isTrue (getCondition (drawing), bar);
         if (! reachesBarBefore)
             finishArea();
         if (prices.has_value())
-            area.push_back (*prices);
+            area.push_back (*prices);                    // the area of the next bar may start here
     });
     finishArea();
 }
 
-PricePair moveSideways (const PricePair& pair, float by) { return { pair.first.translated (by, 0), pair.second.translated (by, 0) }; }
+PointPair moveSideways (const PointPair& pair, float by) { return { pair.first.translated (by, 0), pair.second.translated (by, 0) }; }
 
 // Fills the area between the two prices of neighbouring bars, over the whole width of these bars.
-void fillBand (juce::Graphics& g, const std::vector<PricePair>& bars, float barWidth)
+void fillBand (juce::Graphics& g, const std::vector<PointPair>& bars, float barWidth)
 {
     if (bars.empty())
         return;
-    std::vector<PricePair> corners { moveSideways (bars.front(), -barWidth / 2) };
+    std::vector<PointPair> corners { moveSideways (bars.front(), -barWidth / 2) };
     corners.insert (corners.end(), bars.begin(), bars.end());
     corners.push_back (moveSideways (bars.back(), barWidth / 2));
     fillBetween (g, corners);
@@ -335,11 +335,11 @@ void fillBand (juce::Graphics& g, const std::vector<PricePair>& bars, float barW
 // Fills the area between two prices at all bars that meet a condition.
 void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    std::vector<PricePair> band;
+    std::vector<PointPair> band;
     const auto finishBand = [&] { fillBand (g, band, canvas.slots.getStep()); band.clear(); };
     canvas.forEachBar ([&] (int bar)
     {
-        const auto prices = getPricePair (canvas, drawing, bar);
+        const auto prices = getPointPair (canvas, drawing, bar);
         if (prices.has_value() && Canvas::isTrue (getCondition (drawing), bar))
             band.push_back (*prices);
         else

@@ -33,16 +33,16 @@ template <typename Test> DayValues testValues (DayValues values, Test test)
 
 DayValues replaceByZeros (DayValues values) { std::ranges::fill (values.values, 0.0); return values; }
 
-// Draws a stick from zero to each value that passes the test. The formula's drawing with this index shows them.
-template <typename Test> void showAsSticks (const CResults& outputs, size_t indexOfDrawing, const DayValues& values, Test test)
+// Changes the arguments of the formula's drawing function STICKLINE, so that it draws a stick from zero to each value that passes the test.
+template <typename Test> void showAsSticks (const CResults& outputs, size_t indexOfStickline, const DayValues& values, Test test)
 {
     const auto drawings = findDrawings (outputs);
-    if (indexOfDrawing >= drawings.size())
+    if (indexOfStickline >= drawings.size())
         return;
-    auto& sticks = *drawings[indexOfDrawing];
-    testValues (values, test).writeTo (sticks.series[conditionArgument]);
-    values.writeTo (sticks.series[priceArgument]);
-    replaceByZeros (values).writeTo (sticks.series[otherPriceArgument]);
+    auto& sticks = *drawings[indexOfStickline];
+    testValues (values, test).writeTo (sticks.series[conditionArgument]);        // at which bars there are sticks
+    values.writeTo (sticks.series[priceArgument]);       // where a stick ends
+    replaceByZeros (values).writeTo (sticks.series[otherPriceArgument]);         // where a stick starts
 }
 
 // The values of the lines to which a formula gives this name.
@@ -55,7 +55,7 @@ std::vector<CDataArray*> findLines (const CResults& outputs, const char* name)
     return lines;
 }
 
-// Draws the values as the line to which a formula gives this name. False: no day has a value.
+// Replaces the values of the formula's lines of this name, before they are drawn. Returns false if no day has a value.
 bool showAsLine (const CResults& outputs, const char* name, const DayValues& values)
 {
     for (auto* line : findLines (outputs, name))
@@ -63,15 +63,15 @@ bool showAsLine (const CResults& outputs, const char* name, const DayValues& val
     return hasAnyValue (values);
 }
 
-// Draws the lines of this name as level lines, or not at all if the value is missing.
-void drawLevelLine (const CResults& outputs, const char* name, double value)
+// Makes the formula's lines of this name level, from their first day to their last. If the level isn't known, they lose their values.
+void setLevelOfLines (const CResults& outputs, const char* name, double level)
 {
     for (auto* line : findLines (outputs, name))
     {
-        if (value <= invalidValue)
+        if (! isKnown (level))
             removeAllValues (*line);
         else if (line->isValid())
-            std::fill (line->values.begin() + line->firstValid, line->values.begin() + line->size, value);
+            std::fill (line->values.begin() + line->firstValid, line->values.begin() + line->size, level);
     }
 }
 
@@ -101,9 +101,9 @@ class ValuationLevels final : public FiguresOf<CExtend_Valuation>               
     {
         const auto ratios = getFigures (bars).share;
         const auto levels = CExtend_Valuation::findLevels (ratios);
-        drawLevelLine (outputs, "低位", levels.low);
-        drawLevelLine (outputs, "中位", levels.middle);
-        drawLevelLine (outputs, "高位", levels.getHigh());
+        setLevelOfLines (outputs, "低位", levels.low);
+        setLevelOfLines (outputs, "中位", levels.middle);
+        setLevelOfLines (outputs, "高位", levels.getHigh());
         return ! ratios.empty();
     }
 };
@@ -175,7 +175,7 @@ class MarginBuying final : public FiguresOf<CExtend_MTrading>                   
     using FiguresOf::FiguresOf;
     enum KindOfSticks { redSticks, greenSticks };        // in the order of the formula
 
-    // Draws the net buying on credit of each day as a line and a stick: a red one, or a green one below zero. False: it is never known.
+    // Draws the net buying on credit of each day as a line and a stick: a red one, or a green one below zero. Returns false if no day has one.
     bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto netBuying = getFigures (bars).netBuying;
@@ -233,12 +233,12 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
             showAsIcons (*icons, kindsOfInvestors);
         return hasAnyValue (kindsOfInvestors);
     }
-    // Draws an icon for each day that has a value. Icons without a price stand at the bottom of the pane.
+    // Draws an icon for each day that has a value, which is the icon's number. Icons without a price stand at the bottom of the pane.
     static void showAsIcons (FormulaDraw& icons, const DayValues& values)
     {
-        auto& isIconDrawn = icons.series[conditionArgument], &prices = icons.series[priceArgument], &numbersOfIcons = icons.series[iconArgument];
+        auto& isIconDrawn = icons.series[conditionArgument], &prices = icons.series[priceArgument], &chosenIcons = icons.series[iconArgument];
         testValues (values, isKnown).writeTo (isIconDrawn);
-        values.writeTo (numbersOfIcons);
+        values.writeTo (chosenIcons);
         removeAllValues (prices);
     }
 };

@@ -82,9 +82,9 @@ CFormulaBlock::CFormulaBlock() { setInterceptsMouseClicks (false, true); }
 
 CFormulaBlock::~CFormulaBlock()
 {
-    masterReference.clear();                             // weak references to this pane are null from now on
-    if (data != nullptr)
-        recordUsage (/*isShownNow*/ false);
+    masterReference.clear();                             // nobody may reach this pane by a weak reference while it is being deleted
+    if (data != nullptr)                                 // null: the pane has never shown an indicator
+        recordUsage (/*isShownNow*/ false);              // the program records how long each indicator is on show
 }
 
 void CFormulaBlock::attachFormula (CK_Data& bars, const std::shared_ptr<CFormula>& formula, CCalc_MaxMinValue* pricePaneRange)
@@ -115,7 +115,7 @@ void CFormulaBlock::addAxisAndLegend()
     cachePaintedContent (*this);
     setOpaque (true);
     axis = std::make_unique<CY_BasicCoordinate> (*data);
-    axis->leavesRoomForLegend = view->leavesRoomForLegend = false;
+    axis->leavesRoomForLegend = view->leavesRoomForLegend = false;       // the legend lies above both
     legend = std::make_unique<CLegend> (*data);
     addAndMakeVisible (*axis);
     addAndMakeVisible (*legend);
@@ -175,7 +175,7 @@ void CFormulaBlock::recordUsage (bool isShownNow)
 bool CFormulaBlock::setIndicatorName (const juce::String& name)
 {
     const auto formula = CFormulaMgr::getInstance()->getFormula (name.toStdString());
-    setFormula (formula);
+    setFormula (formula);                                // null changes nothing
     return formula != nullptr;
 }
 
@@ -212,9 +212,9 @@ void CFormulaBlock::setUpBadges()
 // Sets how the axis beside the indicator writes its numbers.
 void CFormulaBlock::setUpAxis()
 {
-    const NumberKind kindOfNumbers = isSpecialDataIndicator (*data->getFormula());
+    const NumberKind kindOfNumbers = isSpecialDataIndicator (*data->getFormula());       // returns volumes, amounts or plain
     const bool areLargeNumbers = kindOfNumbers != NumberKind::plain;
-    axis->wholeNumbers = areLargeNumbers;
+    axis->prefersWholeNumbers = areLargeNumbers;
     axis->roundsRange = view->roundsRange = areLargeNumbers;         // the axis and the lines beside it cover the same range
     axis->lotSize = kindOfNumbers == NumberKind::volumes ? sharesPerLot : 1;
 }
@@ -222,11 +222,11 @@ void CFormulaBlock::setUpAxis()
 // Updates the pane when the chart has new data, or the user has scrolled.
 void CFormulaBlock::refresh (int event)
 {
-    const bool hasNewData = event != CGraphBasicData::rangeMoved;
-    if (hasNewData || data->dependsOnScrolling())
+    const bool hasOnlyScrolled = event == CGraphBasicData::rangeMoved;
+    if (! hasOnlyScrolled || data->dependsOnScrolling())             // a formula can ask which bars are on show
         data->calculate();
     else
-        data->syncVisibleRange();
+        data->syncVisibleRange();                        // fits the axis to the values that are on show now
     showResults();
 }
 
@@ -349,6 +349,7 @@ void CFormulaBlock::setValuationDays (int days)
         updateView();
 }
 
+// Sets how many days the indicator 资金雷达 (fund radar) looks back. Its formula has this number as its first parameter.
 void CFormulaBlock::setFundRadarDays (float days)
 {
     const auto formula = data->getFormula();
@@ -360,13 +361,13 @@ void CFormulaBlock::setFundRadarDays (float days)
     updateView();
 }
 
-// The axis shows the value beside the mouse, and the badges of a bar open under it.
+// The axis shows the value at the height of the mouse. If the mouse is on the badges of a bar, these open.
 void CFormulaBlock::mouseMove (const juce::MouseEvent& event)
 {
     if (axis != nullptr)
         axis->showCursorValueAt (event.getEventRelativeTo (axis.get()).position);
     if (badges != nullptr && badges->getBounds().contains (event.getPosition()))
-        badges->mouseMove (event);
+        badges->mouseMove (event);                       // converts the position itself
 }
 
 // The mouse has left the pane: the axis no longer shows the value beside it, and the badges that opened under it close.

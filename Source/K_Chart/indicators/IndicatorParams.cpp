@@ -268,12 +268,12 @@ private:
         Spinner spinner;
     };
 
-    // Makes a row for each parameter that the user may change. The program's own moving averages can also be turned on and off.
+    // Makes a row for each parameter that the user may change. The averages of MA can also be turned on and off, unless he has edited its formula.
     void build()
     {
         rows.clear();
         averages.clear();
-        const bool mayChange = formula != nullptr && ! formula->isHouseIndicator();
+        const bool mayChange = formula != nullptr && ! formula->isHouseIndicator();      // the parameters of house indicators are fixed
         const bool isNamedMA = mayChange && juce::String (formula->getName()).equalsIgnoreCase ("MA");
         if (isNamedMA && CFormulaMgr::getInstance()->hasShippedText (*formula))
             addRowsOfAverages();

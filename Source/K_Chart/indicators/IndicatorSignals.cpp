@@ -44,12 +44,10 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
 {
     const auto& candle = getCandle (canvas, bar);
     const float length = hasArrow (signal) ? 14 : 5, x = canvas.getX (bar);
-    float tipY = canvas.getY (candle.high), startY = tipY - length;
-    if (isToBuy (signal))
-    {
-        tipY = getTopOfMarkBelow (canvas, candle.low, length);
-        startY = tipY + length;
-    }
+    const bool isBelowCandle = isToBuy (signal);
+    // A mark below a candle moves up where the lower edge of the pane would cut it. Above the candles, the title leaves room for marks.
+    const float tipY = isBelowCandle ? getTopOfMarkBelow (canvas, candle.low, length) : canvas.getY (candle.high);
+    const float startY = isBelowCandle ? tipY + length : tipY - length;
     constexpr float halfWidth = 5, shaftWidth = 5, headWidth = 10, headLength = 10;
     if (hasArrow (signal))
         marks.addArrow ({ x, startY, x, tipY }, shaftWidth, headWidth, headLength);
@@ -64,7 +62,7 @@ void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, const Tr
     float x = canvas.getX (barOfSignal);
     if (rule.isAtNextBar)
     {
-        barOfTrade = std::min (barOfSignal + 1, canvas.lastBar);                 // the next bar may be out of sight
+        barOfTrade = std::min (barOfSignal + 1, canvas.lastBar);         // if the next bar isn't on show, the price is that of the last one
         x += canvas.slots.getStep();
     }
     const double price = getPrice (getCandle (canvas, barOfTrade), rule.priceKind);

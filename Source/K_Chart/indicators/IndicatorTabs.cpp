@@ -74,7 +74,7 @@ juce::StringArray keepThoseOfAccount (juce::StringArray names)
 // Adds the indicators or groups that the user got as a gift, if they are of the wanted type.
 juce::StringArray addGifts (juce::StringArray names, bool (*isOfWantedType) (const std::string& name))
 {
-    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())
+    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())     // of all functions, those that were gifts
         if (isOfWantedType (gift.name.toStdString()))
             names.addIfNotAlreadyThere (gift.name, /*ignoreCase*/ true);
     return names;
@@ -154,16 +154,16 @@ CK_FormulaTools::CK_FormulaTools()
 
 CK_FormulaTools::~CK_FormulaTools() = default;
 
-// From now on, the tabs follow what the user may use, also after another user has signed in.
+// From now on, the tabs offer what the user may use. After another user has signed in, his rights aren't known until the server sends them.
 void CK_FormulaTools::followRights()
 {
     knownRights = listRights();
     userSubscription = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { knownRights.clear(); });
-    rightsSubscription = Function_Mgr::getInstance()->subscribeToNewRights ([this] { rightsRead(); });
+    rightsSubscription = Function_Mgr::getInstance()->subscribeToNewRights ([this] { showPermittedIndicators(); });
 }
 
 // Shows the indicators that the user may use. If these have changed while he was signed in, opens the tab with restricted indicators.
-void CK_FormulaTools::rightsRead()
+void CK_FormulaTools::showPermittedIndicators()
 {
     const auto rights = listRights();
     if (rights == knownRights)
@@ -312,7 +312,7 @@ void CK_FormulaTools::btnContentClicked (const juce::String& clickedText)
     updateTabs();                                        // the click has marked the entry, but the chart may have refused it
 }
 
-// Places the tabs side by side, and behind them what the chosen tab offers.
+// Places the tabs side by side, and to the right of the last one what the chosen tab offers.
 void CK_FormulaTools::resized()
 {
     int x = 0;

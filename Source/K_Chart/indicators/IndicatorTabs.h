@@ -42,7 +42,7 @@ private:
     juce::String findShownGroup() const;
     void showVideosOfGroup();
     void followRights();
-    void rightsRead();
+    void showPermittedIndicators();
     void btnContentClicked (const juce::String& clickedText) override;
 
     std::vector<std::unique_ptr<TrapezoidBtn>> tabs;

@@ -69,21 +69,21 @@ void CFormula_View::relayout()
     layOutBadges();
 }
 
-// Paints the lines and drawings of an indicator, each in its colour.
+// Paints the lines and drawings of an indicator, each in its colour. Badges can take the place of the drawings, and paint themselves.
 void CFormula_View::paint (juce::Graphics& g)
 {
     const IndicatorCanvas canvas (*this, series);
     const bool areBarsOnShow = canvas.lastBar >= canvas.firstBar;
     if (series.getFormula() == nullptr || ! areBarsOnShow)
         return;
-    const bool showsBadgesInstead = badges != nullptr;
+    const bool areDrawingsReplacedByBadges = badges != nullptr;
     const auto& outputs = series.getResults();
     for (size_t i = 0; i < outputs.size(); ++i)
     {
-        const auto& [line, drawing] = outputs[i];
-        if (line != nullptr && canvas.hasValueScale())
+        const auto& [line, drawing] = outputs[i];        // one of them is null
+        if (line != nullptr && canvas.hasValueScale())   // lines need a scale, but some drawings need none
             paintLineOrMarks (g, canvas, *line, series.getColour (i));
-        if (drawing != nullptr && ! showsBadgesInstead)
+        if (drawing != nullptr && ! areDrawingsReplacedByBadges)
             paintDrawing (g, canvas, *drawing, series.getColour (i));
     }
 }

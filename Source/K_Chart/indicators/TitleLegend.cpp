@@ -109,34 +109,34 @@ void Title_Legend::iconClicked (QZLabel& clicked)
 // Writes the names of the security, of its period, and of the other securities in the chart, each in its colour.
 void Title_Legend::writeNames()
 {
-    captionTexts.clear();
+    securityAndPeriod.clear();
     if (securityName.isNotEmpty())
-        captionTexts.push_back (makeLegendText (securityName, getSkinColour (skin::kline::legendCaption)));
+        securityAndPeriod.push_back (makeLegendText (securityName, getSkinColour (skin::kline::legendCaption)));
     if (periodName.isNotEmpty())
-        captionTexts.push_back (makeLegendText (periodName, getSkinColour (skin::kline::legendSubCaption)));
+        securityAndPeriod.push_back (makeLegendText (periodName, getSkinColour (skin::kline::legendSubCaption)));
     otherSecurityTexts.clear();
     for (const auto& [text, colourId] : otherSecurities)
         otherSecurityTexts.push_back (makeLegendText (text, findColour (colourId)));
 }
 
-// Places the titles of formulas behind the names of the security and its period, and a button at the right edge.
+// Places the titles of formulas to the right of the names of the security and its period, and a button at the right edge.
 void Title_Legend::resized()
 {
-    writeNames();
+    writeNames();                                        // updates securityAndPeriod
     auto area = getLocalBounds().withTrimmedLeft (leftMargin);
     const int buttonWidth = learnButton.isVisible() ? learnButton.getPreferredWidth() : 0;
     learnButton.setBounds (area.removeFromRight (buttonWidth).withTrimmedTop (topOfButton));
-    for (const auto& name : captionTexts)
+    for (const auto& name : securityAndPeriod)
         area.removeFromLeft (name.widthWithGap);
     for (auto& [type, title] : titles)
     {
         const auto text = title.label.getText();
-        const bool isHidden = type == indicator && ! isIndicatorVisible;
+        const bool isHidden = type == indicator && ! isIndicatorVisible;         // the user can hide the indicator
         title.label.setVisible (text.isNotEmpty() && ! isHidden);
         if (title.label.isVisible())
             title.label.setBounds (area.removeFromLeft (getTextWidth (title.label.getFont(), text) + titleGap));
     }
-    startOfValues = area.getX();
+    startOfValues = area.getX();                         // the indicator's values will be drawn to the right of the titles
     repaint();
 }
 
@@ -146,7 +146,7 @@ void Title_Legend::paint (juce::Graphics& g)
     const int right = learnButton.isVisible() ? learnButton.getX() : getWidth();
     const auto area = getLocalBounds().withTrimmedLeft (leftMargin).withRight (right);
     g.reduceClipRegion (area);
-    drawLegendTexts (g, captionTexts, area);
+    drawLegendTexts (g, securityAndPeriod, area);
     const int endOfValues = drawLegendTexts (g, valueTexts, area.withLeft (startOfValues));
     drawLegendTexts (g, otherSecurityTexts, area.withLeft (endOfValues));
 }

@@ -52,7 +52,7 @@ private:
     };
     std::map<int, Title, std::greater<>> titles;         // by formula type, from left to right: trading, selection, indicator
     std::vector<OverlayLegend> otherSecurities;
-    std::vector<LegendText> captionTexts, valueTexts, otherSecurityTexts;
+    std::vector<LegendText> securityAndPeriod, valueTexts, otherSecurityTexts;
     int startOfValues = 0;
     LearnFormulaButton learnButton { LearnFormulaButton::learn };
     bool isIndicatorVisible = true;

@@ -192,7 +192,7 @@ void QZ_KChart::setStockCode (const juce::String& code)
 
     auto& data = pricePane.getData();
     pricePane.setStockPeriod (code, data.getPeriod());
-    pricePane.getPriceAxis().wholeNumbers = data.getSecurity().isIndex();
+    pricePane.getPriceAxis().prefersWholeNumbers = data.getSecurity().isIndex();
     title.showSecurity();
     if (isFullChart())
     {

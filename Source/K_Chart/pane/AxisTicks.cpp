@@ -131,7 +131,7 @@ void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
 int chooseDecimals (const TickValues& values, const AxisSettings& settings)
 {
     const bool wouldRepeatWholeNumbers = values.size() > 1 && std::abs (values[1].value - values[0].value) < 1;
-    return settings.wholeNumbers && ! wouldRepeatWholeNumbers ? 0 : settings.decimals;
+    return settings.prefersWholeNumbers && ! wouldRepeatWholeNumbers ? 0 : settings.decimals;
 }
 
 // Leaves out the values whose labels would overlap others.

@@ -16,7 +16,7 @@ struct AxisSettings
 {
     int type = valueScale;
     int decimals = 2;
-    bool wholeNumbers = false;                           // unless two labels would read the same
+    bool prefersWholeNumbers = false;                    // unless two labels would read the same
     double percentBase = 0;                              // from which changes are counted
     int lotSize = 1;                                     // 100 for volumes, which are counted in lots of so many shares
 };

@@ -28,7 +28,7 @@ void CY_BasicCoordinate::setCoordinateType (int newType)
 AxisSettings CY_BasicCoordinate::getLabelSettings() const
 {
     const double firstClose = series.getValue (series.getFirstIndex(), "ShouPanJia");
-    return { type, series.getDecimal(), wholeNumbers, firstClose, lotSize };
+    return { type, series.getDecimal(), prefersWholeNumbers, firstClose, lotSize };
 }
 
 // Makes the labels of the axis for the values that are on show now, and also the one that tells the value under the mouse.
@@ -50,15 +50,15 @@ int CY_BasicCoordinate::getAxisLabelWidth() const
     return width;
 }
 
-// Writes a value as the labels of the axis do: in percent, or in units such as 1000. lotSize is 100 for volumes, and 1 for other values.
+// Writes a value as the labels of the axis do: in percent, or in units such as 1000. Volumes are counted in lots of 100 shares.
 juce::String CY_BasicCoordinate::getCursorText (double value) const
 {
     const auto settings = getLabelSettings();
     const double base = settings.percentBase;
     if (type == percentScale)
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
-    const double number = value / lotSize, unit = getUnit (scale, lotSize);
-    const bool showsDecimals = ! wholeNumbers || std::ranges::any_of (ticks, hasDecimals);
+    const double number = value / lotSize, unit = getUnit (scale, lotSize);      // the unit is 1 unless even numbers of lots are too long
+    const bool showsDecimals = ! prefersWholeNumbers || std::ranges::any_of (ticks, hasDecimals);
     return formatFixed (number / unit, showsDecimals ? settings.decimals : 0);
 }
 

@@ -20,7 +20,7 @@ public:
     void hideCursorValue();
     int getAxisLabelWidth() const;                       // room that the labels need
 
-    bool wholeNumbers = false;
+    bool prefersWholeNumbers = false;
     bool roundsRange = false;                            // for indicators with large numbers
     bool leavesRoomForLegend = true;
     int lotSize = 1;                                     // 100 for volumes, which are counted in lots of so many shares

@@ -4,7 +4,7 @@
 #include "K_Chart/series/HistoryBars.h"
 #include "K_Chart/series/ValueRange.h"
 
-constexpr int barsInReserve = 360;                       // held before those on show, so that the user can scroll back without waiting
+constexpr int wantedReserve = 360;                       // held before those on show, so that the user can scroll back without waiting
 
 // The bars of an answer, with prices as traded or adjusted for dividends.
 HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode)
@@ -164,7 +164,7 @@ void CK_Data::addToReloadedBars (const HeldBars::Bars& earlier)
 // Shows the reloaded bars in place of the former ones. If the user has been waiting for them, the chart scrolls or zooms out now.
 void CK_Data::showReloadedBars()
 {
-    zoom.forgetWindowsToReturnTo();
+    zoom.forgetWindowsToReturnTo();                      // zooming out would return to ranges of the former bars
     changeBars ([this] { bars = std::exchange (reloadedBars, {}); });
     if (isUserWaiting())
         scrollOrZoomOut();
@@ -208,8 +208,8 @@ void CK_Data::requestEarlierBars() { requestEarlierBars (std::max (bars.size(), 
 // Asks for earlier bars before the user has scrolled back to the oldest one held.
 void CK_Data::requestBarsInAdvance()
 {
-    const int barsOnTwoPages = 2 * shown.barCapacity;
-    if (earlierBarsExist && shown.first < barsInReserve + barsOnTwoPages)
+    const int numOlderBars = shown.first, barsOnTwoPages = 2 * shown.barCapacity;
+    if (earlierBarsExist && numOlderBars < wantedReserve + barsOnTwoPages)
         requestEarlierBars();
 }
 
@@ -250,8 +250,8 @@ bool CK_Data::scrollToNewer (int distance)
         return false;
     auto window = shown;
     window.last = std::min (shown.last + distance, bars.size() - 1);
-    const int firstThatFits = window.last - window.barCapacity + 1;
-    window.first = std::max (shown.first, firstThatFits);
+    const int firstThatFits = window.last - window.barCapacity + 1;      // barCapacity: how many bars fill the chart
+    window.first = std::max (shown.first, firstThatFits);        // while the chart isn't full, its first bar stays
     showBars (window, Event::rangeMoved);
     return true;
 }
@@ -299,7 +299,7 @@ bool CK_Data::zoomOut()
     if (! mustLoadBars)
         return showMoreBars (Event::rangeMoved);
     zoomOutWhenLoaded();
-    requestEarlierBars (missingBars + barsInReserve);
+    requestEarlierBars (missingBars + wantedReserve);
     return true;
 }
 
@@ -350,8 +350,8 @@ void CK_Data::showBars (const BarWindow& window, Event event)
 // Finds the range of the prices on show, and tells the price pane the highest and lowest price and the first close.
 void CK_Data::findPriceRange()
 {
-    findExtremes();
-    priceRange = getRangeBetween (lowestIndex, highestIndex);
+    findExtremes();                                      // sets barOfLowestPrice and barOfHighestPrice
+    priceRange = getRangeBetween (barOfLowestPrice, barOfHighestPrice);
     const double highest = priceRange.getEnd(), lowest = priceRange.getStart();
     const auto firstBar = getBar (shown.first);
     const double firstClose = firstBar.has_value() ? firstBar->close : invalidValue;
@@ -373,17 +373,17 @@ juce::Range<double> CK_Data::getRangeBetween (int indexOfLowest, int indexOfHigh
 // Finds the bars with the highest and the lowest price on show.
 void CK_Data::findExtremes()
 {
-    highestIndex = lowestIndex = -1;
+    barOfHighestPrice = barOfLowestPrice = -1;
     const auto* allBars = bars.get().data();
     for (int i = shown.first; i <= shown.last; ++i)
     {
         const bool hasPrices = allBars[i].high > invalidValue && allBars[i].low > invalidValue;
         if (! hasPrices)
             continue;
-        if (highestIndex < 0 || allBars[i].high > allBars[highestIndex].high)
-            highestIndex = i;
-        if (lowestIndex < 0 || allBars[i].low < allBars[lowestIndex].low)
-            lowestIndex = i;
+        if (barOfHighestPrice < 0 || allBars[i].high > allBars[barOfHighestPrice].high)
+            barOfHighestPrice = i;
+        if (barOfLowestPrice < 0 || allBars[i].low < allBars[barOfLowestPrice].low)
+            barOfLowestPrice = i;
     }
 }
 

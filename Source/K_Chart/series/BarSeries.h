@@ -41,8 +41,8 @@ public:
     int indexOfTime (int64_t time) const { return bars.indexOfTime (time); }     // exactly this time, else -1
     int indexCovering (int64_t time) const { return bars.indexCovering (time, period); }      // the bar whose span the time lies in
     int barDirection (int index) const;                  // 1 up, -1 down, 0 no bar
-    int getHighestIndex() const { return highestIndex; } // of the bars on show; -1: there are none
-    int getLowestIndex() const { return lowestIndex; }
+    int getHighestIndex() const { return barOfHighestPrice; }        // of the bars on show; -1: there are none
+    int getLowestIndex() const { return barOfLowestPrice; }
 
     // The range on show. It keeps its bars when others arrive, and so does the bar under the cross-hair.
     void setConfiguredBarCount (int count);              // how many are on show at first; also a zoom step
@@ -105,7 +105,7 @@ private:
     std::function<void()> moveWhenLoaded;                // scrolls or zooms out once earlier bars have come; may be empty
 
     int adjustMode = adjustedForward, configuredBarCount = 0;
-    int highestIndex = -1, lowestIndex = -1;
+    int barOfHighestPrice = -1, barOfLowestPrice = -1;
     juce::Range<double> priceRange;
 
     std::weak_ptr<CForecast_F10> forecast;

@@ -56,7 +56,7 @@ DayValues alignDays (const Bars& bars, const FiguresByDay& figures, double onOth
         while (next->first < day)
             ++next;
         if (next->first == day)
-            result.setFigure (static_cast<int> (i), next->second);
+            result.setFigure (static_cast<int> (i), next->second);       // also notes which bar is the first with a figure
         else
             result.values[i] = onOtherDays;
     }
@@ -64,7 +64,7 @@ DayValues alignDays (const Bars& bars, const FiguresByDay& figures, double onOth
 }
 }
 
-// Makes these values, one for each bar, an output line of a formula or an argument of its drawings.
+// Copies the values, one for each bar, into the array from which a line or a drawing is painted.
 void DayValues::writeTo (CDataArray& array) const
 {
     array.values = values;
@@ -119,11 +119,11 @@ std::vector<CForecast_F10::Report> CForecast_F10::readReports (const juce::var& 
     std::vector<Report> reports;
     for (const auto& entry : readElements (answer, list))
     {
-        const auto endOfLastYear = readDay (entry, "sj"), publicationDay = readDay (entry, "dt");
+        const auto endOfReportedYear = readDay (entry, "sj"), publicationDay = readDay (entry, "dt");        // forecasts are for the year after it
         const Figures figures { .income = readFigure (entry, "zysr"), .profit = readFigure (entry, "jlr") };
-        const bool hasDates = endOfLastYear >= 0 && publicationDay >= 0;
+        const bool hasDates = endOfReportedYear >= 0 && publicationDay >= 0;
         if (hasDates)
-            reports.push_back ({ endOfLastYear, publicationDay, figures });
+            reports.push_back ({ endOfReportedYear, publicationDay, figures });
     }
     return reports;
 }
@@ -145,7 +145,7 @@ void CForecast_F10::answerArrived (const juce::var& answer)
         const auto results = readReports (answer, "nianbao");
         for (const auto& forecast : readReports (answer, "yuce"))
         {
-            const auto yearBefore = findFigures (results, forecast.endOfLastYear);
+            const auto yearBefore = findFigures (results, forecast.endOfReportedYear);
             const auto day = forecast.publicationDay;
             forecasts.income[day] = forecast.figures.income;
             forecasts.profit[day] = forecast.figures.profit;
@@ -159,7 +159,7 @@ void CForecast_F10::answerArrived (const juce::var& answer)
 // A company's results of a year, as last published.
 CForecast_F10::Figures CForecast_F10::findFigures (const std::vector<Report>& newestFirst, int64_t endOfYear)
 {
-    const auto found = std::ranges::find (newestFirst, endOfYear, &Report::endOfLastYear);
+    const auto found = std::ranges::find (newestFirst, endOfYear, &Report::endOfReportedYear);
     return found != newestFirst.end() ? found->figures : Figures();
 }
 

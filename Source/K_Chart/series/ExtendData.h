@@ -68,7 +68,7 @@ public:
 
 private:
     struct Figures { double income = invalidValue, profit = invalidValue; };
-    struct Report { int64_t endOfLastYear, publicationDay; Figures figures; };       // days since 1970
+    struct Report { int64_t endOfReportedYear, publicationDay; Figures figures; };       // days since 1970
 
     void clear() override { forecasts = {}; growth = {}; }
     void ask() override;
