@@ -8,7 +8,7 @@ namespace
 constexpr std::array mainIndices { "SH000001", "SZ399001", "SZ399006", "SH000688" };
 constexpr int afterHoursStart = 1505;
 
-// The exchange gives what was traded after hours apart. Here it counts among the volume and amount of its minute. Unknown figures are below 0.
+// Reads minutes of trading. The exchange sends separate figures for trading after hours, which are added here. Unknown figures are below 0.
 Min_Data::Minutes readMinutes (const norvek::GluedMinChart& chart)
 {
     auto minutes = IMinStock::to_min (chart);
@@ -54,7 +54,7 @@ void Min_Data::show (const Choice& newChoice)
 {
     if (newChoice == choice)
         return;
-    const bool onlyNumberOfDaysChanges = newChoice.code == choice.code && newChoice.isLiveDay() && choice.isLiveDay();
+    const bool onlyNumberOfDaysChanges = newChoice.code == choice.code && newChoice.pastDate == choice.pastDate;
     choice = newChoice;
     if (onlyNumberOfDaysChanges)
         requestMissingDays();

@@ -105,7 +105,7 @@ MinuteView::~MinuteView()
 void MinuteView::applyLayoutParams (const juce::var& settings)
 {
     isSmallChart = settings["isLite"];
-    showsIndexOfSecurity = settings["onlyIndexStock"];
+    showsIndexOfSecurity = settings["onlyIndexStock"];   // the stock index that a share belongs to, in place of the share
     isInScrollingColumn = settings["isInColumn"];
     pageSettings = settings;
     pricePane.compactLegend = hasOnlyPricePane();
@@ -113,8 +113,8 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
 
     if (! isSmallChart)
         addControlsOfFullChart (settings);
-    restoreArchive (settings);
-    refreshRights();
+    restoreArchive (settings);                           // adds the indicators
+    refreshRights();                                     // shows which indicators the account may use
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
     if (isSmallChart)
@@ -251,23 +251,24 @@ void MinuteView::setStockCode (const juce::String& code)
     if (code.isEmpty() || isShownAlready)
         return;
     data.setCode (codeToShow);
-    securityChanged();
+    securityOrDayChanged();
 }
 
 void MinuteView::showHistoryDay (const juce::String& code, int yyyymmdd)
 {
     data.setCodeForDate (code, yyyymmdd);
-    securityChanged();
+    securityOrDayChanged();
 }
 
 // Updates the chart after a change of its security or day.
-void MinuteView::securityChanged()
+void MinuteView::securityOrDayChanged()
 {
     showCrossHair (false);
     legend.setTitle (data.getName());
-    matchVolumeIndicator();
+    matchVolumeIndicator();                              // an index has no volume, and shows the amount instead
     showIndexTab();
-    if (params.code != data.getCode())
+    const bool hasOnlyDayChanged = params.code == data.getCode();
+    if (! hasOnlyDayChanged)
         otherSecurityChosen();
 }
 
@@ -331,7 +332,7 @@ void MinuteView::matchVolumeIndicator()
     refreshIndicatorTabs();
 }
 
-// Shows or hides the cross-hair and its figures. Without it, the axes show the values under the mouse.
+// Shows or hides the cross-hair and its figures. Values at the axes stay if they belong to the mouse, and not to a place chosen by keys.
 void MinuteView::showCrossHair (bool isOn)
 {
     crossStar.setVisible (isOn);
@@ -372,7 +373,7 @@ bool MinuteView::showIndicator (const juce::String& anyName)
     return true;
 }
 
-// 分时冲关 writes its marks at the price line. False: the user is told that it isn't made for this kind of security.
+// Turns on the indicator 分时冲关 (breakthrough). False: it isn't shown, for instance because it isn't made for this kind of security.
 bool MinuteView::turnOnBreakthrough()
 {
     const auto unsuitableKind = getKindWithoutBreakthrough (data.getInfo());
@@ -384,7 +385,7 @@ bool MinuteView::turnOnBreakthrough()
     wantsBreakthrough = true;
     refreshChart();
     saveArchive();
-    return isBreakthroughOn();
+    return isBreakthroughOn();                           // not yet, if the account's rights are still unknown
 }
 
 // 分时冲关 is on while the user wants it, his account may use it, and it is made for this kind of security.
@@ -467,8 +468,8 @@ void MinuteView::onLoginChanged()
 {
     if (! isSmallChart)
     {
-        restoreArchive (pageSettings);
-        matchVolumeIndicator();
+        restoreArchive (pageSettings);                   // shows the indicators that this user has chosen
+        matchVolumeIndicator();                          // an index has no volume, and shows the amount instead
     }
     refreshRights();
     refreshMyStockButton();

@@ -76,7 +76,7 @@ private:
     void refreshChart();
 
     // Security
-    void securityChanged();
+    void securityOrDayChanged();
     void otherSecurityChosen();
     void recordVisit();
     void showIndexTab();
@@ -107,7 +107,7 @@ private:
     void showContextMenu();
     void menuItemChosen (int id);
     void indicatorChosen (const juce::String& name);
-    void indexTabChosen (const TabEvent& tab);
+    void showStockIndexOfTab (const TabEvent& tab);
     void fillDaysMenu (PopupMenu& menu) const;
     void fillIndicatorMenu (PopupMenu& menu) const;
     void fillOverlayMenu (PopupMenu& menu) const;

@@ -29,7 +29,7 @@ bool passToListInUse (const MinuteView& chart, const juce::KeyPress& key)
 juce::String withoutMarket (const juce::String& code) { return code.substring (2); }     // 000001 for SH000001
 }
 
-// Alt and a digit choose the number of days, and arrow keys move the cross-hair. Other keys may first mean the list beside a small chart.
+// Alt and a digit choose the number of days, and arrow keys move the cross-hair. A small chart first offers other keys to the list beside it.
 bool MinuteView::keyPressed (const juce::KeyPress& key)
 {
     using juce::KeyPress;
@@ -103,20 +103,20 @@ void MinuteView::openOtherChart()
         openStockMinute ({ .sender = getComponentName(), .params = params });
 }
 
-// Shows what the user has chosen in the tabs above the chart.
+// Shows what the user has chosen in the tabs above the chart: a stock index, or a chart with candles (K-lines), for instance one a day.
 void MinuteView::tabChanged (const TabEvent& tab)
 {
     if (tab.id.isEmpty())
         return;
     if (&tab.bar != periodTabs.get())
-        return indexTabChosen (tab);
-    const bool isKLine = tab.index > 0;
-    if (isKLine)
+        return showStockIndexOfTab (tab);
+    const bool isOtherChart = tab.index > 0;             // the first tab stands for this chart
+    if (isOtherChart)
         openKLine (tab.index - 1);
 }
 
 // Shows the stock index of this tab. The usage statistics count clicks on the home page.
-void MinuteView::indexTabChosen (const TabEvent& tab)
+void MinuteView::showStockIndexOfTab (const TabEvent& tab)
 {
     for (const juce::String code : indexTabs)
         if (withoutMarket (code) == tab.id)
@@ -173,11 +173,11 @@ void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
     pricePane.showPrice (point.price);
 }
 
-// After the chart has changed, puts the cross-hair back to its minute. While the axes show values, it stays on the price line or at the mouse.
+// Places the cross-hair after the chart has changed: at the mouse, or at its former minute if keys moved it or the mouse has left the chart.
 void MinuteView::refreshCrossHair()
 {
     const auto minute = timeAxis.getCursorTime();
-    if (! areAxisValuesShown)
+    if (! areAxisValuesShown)                            // for instance since the mouse has left the chart
         moveCrossHairToMinute (minute);
     else if (isCrossHairMovedByKeys && pricePane.hasPriceLine())
         moveCrossHairToLine (*pricePane.pointAtTime (minute));
@@ -260,7 +260,7 @@ void MinuteView::toggleBreakthrough()
     UsageRecords::getInstance()->recordStockOnShow ({ data.getCode(), data.getName() });
 }
 
-// Hides the marks of 分时冲关. In the usage records, its page ends together with all other open pages.
+// Turns off the indicator 分时冲关. The usage records count its use as a visit to a page, and all visits end here.
 void MinuteView::turnOffBreakthrough()
 {
     wantsBreakthrough = false;

@@ -58,7 +58,7 @@ static ValueRange toChanges (const ValueRange& prices, double previousClose)
     return { .max = prices.max / previousClose - 1, .min = prices.min / previousClose - 1 };
 }
 
-// Adjusts the axis so that all lines in the pane have room. It shows prices as changes from the previous close.
+// Adds the price line to rangesOfLines, and gives all lines there room on the axis. Each counts by its changes from its security's previous close.
 void MainPercentY::computeRange()
 {
     const double previousClose = data.getPreviousClose();
@@ -66,7 +66,7 @@ void MainPercentY::computeRange()
     showRange (toChanges (rangesOfLines.getRange(), previousClose));
 }
 
-// The range of the security's prices, made wide enough for a different price at each mark of the axis.
+// The range of prices, with the previous close in its middle. It is made wide enough for a different price at each mark of the axis.
 ValueRange MainPercentY::getPriceRange() const
 {
     const auto prices = data.getRange();

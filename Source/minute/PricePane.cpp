@@ -61,7 +61,7 @@ void MainBlock::relayout()
     layoutLines();
 }
 
-// Adjusts the axis of percentages so that all prices in the pane have room, and the axis of prices to the same range.
+// Adjusts the axis of percentages so that all prices in the pane have room. The axis of prices then takes over its range.
 void MainBlock::applyRanges()
 {
     auto& priceRanges = percentAxis.rangesOfLines;
@@ -72,7 +72,7 @@ void MainBlock::applyRanges()
     for (const auto& overlay : overlays)
         priceRanges.setRange (overlay->getCode(), overlay->getRange (timeAxis), overlay->getPreviousClose());
     percentAxis.computeRange();
-    priceAxis.computeRange();
+    priceAxis.computeRange();                            // reads the range of percentAxis
 }
 
 // Finds the points of all lines in the pane.
@@ -275,21 +275,21 @@ void MainFormulaBlock::layoutLines (const XCoordinate& timeAxis, const MainPerce
         }
 }
 
-// Draws texts, sticks and curves over the price line. Sticks stand on the middle of the pane.
+// Draws the indicator over the price line. Each output is either a text or a line, drawn as sticks from the middle of the pane or as a curve.
 void MainFormulaBlock::draw (juce::Graphics& g, const juce::Component& view) const
 {
     for (const auto& [date, day] : formulaData.getResults())
-        for (const auto& [line, text] : day.outputs)
-            if (text != nullptr)
-                drawMarks (g, *text);
-            else if (line->kind == QZFormulaLine::sticks)
-                drawSticks (g, *line, view.getHeight() / 2, view.findColour (skin::minute::rise), view.findColour (skin::minute::fall));
+        for (const auto& [lineOfDay, textOfDay] : day.outputs)
+            if (textOfDay != nullptr)
+                writeAtMarkedMinutes (g, *textOfDay);
+            else if (lineOfDay->kind == QZFormulaLine::sticks)
+                drawSticks (g, *lineOfDay, view.getHeight() / 2, view.findColour (skin::minute::rise), view.findColour (skin::minute::fall));
             else
-                drawCurve (g, line->points, view.findColour (skin::minute::legendValue));
+                drawCurve (g, lineOfDay->points, view.findColour (skin::minute::legendValue));
 }
 
 // Writes the text at the price of each marked minute. At the upper edge of the pane, the text moves inside.
-void MainFormulaBlock::drawMarks (juce::Graphics& g, const QZFormulaDraw& marks)
+void MainFormulaBlock::writeAtMarkedMinutes (juce::Graphics& g, const QZFormulaDraw& marks)
 {
     const auto font = makeYaHeiFont (14.0f);
     const auto text = juce::String (marks.label);
@@ -315,7 +315,7 @@ std::vector<LegendEntry> MainFormulaBlock::legendEntries (int64_t time) const
     std::vector<LegendEntry> entries;
     for (const auto& line : formulaData.valuesAt (time))
     {
-        const auto caption = line.name == averagePriceIndicator ? "均价"_s : line.name;
+        const auto caption = getName() == averagePriceIndicator ? "均价"_s : line.name;
         const auto value = line.value == missingValue ? juce::String ("--") : formatFixed (line.value, decimals);
         entries.push_back ({ caption + ":", skin::minute::legendText });
         entries.push_back ({ value, skin::minute::legendValue });

@@ -24,7 +24,7 @@ public:
 private:
     double yOfMinute (const FormulaOutput& output, size_t minute, const MainPercentY& percentAxis) const;
     double yOnOwnScale (double value, double heightOfPane) const;
-    static void drawMarks (juce::Graphics& g, const QZFormulaDraw& marks);
+    static void writeAtMarkedMinutes (juce::Graphics& g, const QZFormulaDraw& marks);
     MinFormulaData formulaData;
 };
 

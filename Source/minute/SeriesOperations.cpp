@@ -64,7 +64,7 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     return result;
 }
 
-// The latest values up to this bar, as many as its period says. Without a period, this is only the bar's own value.
+// The latest values up to this bar, as many as its period says, or only one without a period. Bars before the first one with a period don't count.
 std::span<const double> valuesOfPeriod (const Series& x, const Series& periods, size_t bar)
 {
     const bool hasPeriod = periods[bar] >= 1;

@@ -35,7 +35,7 @@ int ShownRows::getFirstRowOfLastPage() const
 int ShownRows::getFirst() const { return isOnLastPage ? getFirstRowOfLastPage() : firstRow; }
 int ShownRows::getEnd() const { return isOnLastPage ? listLength : std::min (firstRow + rowsPerPage, listLength); }
 
-// Fits the number of rows to the panel's height. The last row on show stays on show. The last page ignores firstRow.
+// Fits the number of rows to the panel's height. The last row on show stays on show.
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
     const int endOfShownRows = getEnd();
@@ -44,7 +44,7 @@ void ShownRows::setRowsPerPage (int numRowsThatFit)
     isOnLastPage = endOfShownRows == listLength;
 }
 
-// Goes on showing the same rows after the list has changed. The last page takes their place if they are gone, or if it shall follow new rows.
+// Goes on showing the same rows, unless they are gone or the panel follows new rows. A panel too low for paging always shows the last page.
 void ShownRows::listChanged (int newLength, int newPlaceOfFirstRow)
 {
     const bool hasNewRows = newLength > listLength;
@@ -66,14 +66,14 @@ bool ShownRows::pageUp()
     return true;
 }
 
-// Shows the next page. Returns false if the last page is on show already. As that ends with empty rows, the last row may be on show before it.
+// Shows the next page. Returns false if the last page is on show already.
 bool ShownRows::pageDown()
 {
     if (isOnLastPage)
         return false;
     firstRow += rowsPerPage;
     isOnLastPage = firstRow >= getFirstRowOfLastPage();
-    followsNewRows = isLastRowOnShow();
+    followsNewRows = isLastRowOnShow();                  // may be true before the last page, which ends with empty rows
     return true;
 }
 
@@ -97,7 +97,7 @@ void DayData::setCode (const juce::String& code)
         previousClose = 0;
     }
     security = getInfo (code);
-    subscribe (security.code);
+    subscribe (security.code);                           // does nothing if it has subscribed already
 }
 
 // Asks the exchange for the security's trades, unless they come already.
@@ -118,14 +118,14 @@ void CTick_Data::arrived (const norvek::Ticks& message)
     messageArrived (ITick::to_tickhead (message), [&] { mergeTicks (ITick::to_tick (message)); });
 }
 
-// Adds trades that the exchange has sent. The panel goes on showing the same trades as before.
+// Takes over the trades that the exchange has sent for a period. The panel goes on showing the same trades as before.
 void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
 {
     if (batch.empty())
         return;
     if (! ticks.empty() && ! isSameDay (ticks.back(), batch.front()))
         clear();
-    const auto firstShownTime = getFirstShown (ticks, shownRows).time;
+    const auto firstShownTime = getFirstShown (ticks, shownRows).time;           // 0 if there are no trades
     replacePeriod (batch);
     shownRows.listChanged (ticks, std::ranges::lower_bound (ticks, firstShownTime, {}, &v1::Tick::time));
 }

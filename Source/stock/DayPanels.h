@@ -82,7 +82,7 @@ private:
     int getNumRowsThatFit() const override { return getRowsPerColumn() * getNumColumns(); }
     int getNumColumns() const;
     int getRowsPerColumn() const;
-    void drawRowFromPicture (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice);
+    void drawCachedRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice);
     void drawRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice) const;
     const juce::Image& getPicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice);
     juce::Image makePicture (juce::Rectangle<int> bounds, const v1::Tick& tick, double previousPrice) const;

@@ -79,7 +79,7 @@ void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Po
         return;
     const auto buyPart = static_cast<float> (static_cast<double> (level.buy) / largestVolume);
     const auto sellPart = static_cast<float> (static_cast<double> (level.sell) / largestVolume);
-    const auto fullLength = cell.getWidth();
+    const auto fullLength = cell.getWidth();             // the longest bars are cut off at the margin
     auto room = cell.reduced (margin.x, margin.y);
     g.setColour (getSkinColour (skin::priceVolume::buy));
     g.fillRect (room.removeFromLeft (fullLength * buyPart));

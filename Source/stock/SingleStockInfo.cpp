@@ -61,7 +61,7 @@ void SingleVarietyInformation::setStockCode (const juce::String& code)
 {
     showFiguresOf (code);
     if (tabPanel)
-        tabPanel->setStockCode (params.code);
+        tabPanel->setStockCode (params.code);            // the security on show, also if the given code is empty
 }
 
 // Shows the order book and the figures of this security. An index has no order book, and fewer tabs than a share.

@@ -82,20 +82,20 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (analysisButton);
 }
 
-// Builds the page, and opens the view that was asked for. The panels that are made meanwhile read openingRequest.
+// Builds the page, and opens the view that was asked for.
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     readCommonSettings (settings);
     analysisSettings = settings["analysis"];
     const auto wantedState = getStateToRestore();
-    lastChartStates = wantedState["Panels"];
-    openingRequest = { .options = wantedState };
-    restoreArchive (settings);
+    lastChartStates = wantedState["Panels"];             // how the user left the charts
+    openingRequest = { .options = wantedState };         // read by the panels that are made below
+    restoreArchive (settings);                           // opens the analysis panel if it was open last time
     const bool isAnalysisWanted = readInt (wantedState, "ex_button") > 0, isArticleWanted = readText (wantedState, "ex_URL").isNotEmpty();
     if (isAnalysisWanted || isArticleWanted)             // the analysis panel also shows articles
         setAnalysisOpen (true);
     const auto& firstView = wantedState.isObject() ? wantedState : settings["content"];
-    createSidebar (settings["siderBar"], readInt (firstView, "DetailType"));
+    createSidebar (settings["siderBar"], readInt (firstView, "DetailType"));     // also opens the view
     openingRequest = {};
 }
 
@@ -116,7 +116,7 @@ void Stock_Detail::createSidebar (const juce::var& settings, int wantedView)
     sidebar->onItemSelected = [this] (const juce::String& name, const juce::String& id) { return viewChosen (name, id); };
     sidebar->askWhetherPageFailed = [this] { return view.hasFailed(); };
     addAndMakeVisible (*sidebar);
-    sidebar->applyLayoutParams (withFirstView (settings, viewToOpen));
+    sidebar->applyLayoutParams (withFirstView (settings, viewToOpen));           // selects the view, and so opens it
     resized();
 }
 
@@ -164,17 +164,17 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
 {
     if (name.isEmpty())
         return;
-    lastChartStates = getChartStates();
+    lastChartStates = getChartStates();                  // how the user leaves the charts, for the new view
     params = getComponentParams();
     if (openingRequest.code.isNotEmpty())
         params.code = openingRequest.code;
     view.showPage ({ .fileName = name + ".json", .titleOfOuterPage = getPageTitle(), .params = params,
                      .openingOptions = makeOptionsWith (lastChartStates), .changeAddress = changeAddress });
-    letFollowView (sidebar.get());
-    letFollowView (analysis.get());
+    passSecurityOfViewTo (sidebar.get());
+    passSecurityOfViewTo (analysis.get());
 }
 
-// What a new view is told: the options of the request that opens it, and how the user left the charts.
+// What a new view is told: how the user left the charts, and the options of the request, except those for the analysis panel beside the view.
 juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
 {
     const bool areOptionsGiven = openingRequest.options.getDynamicObject() != nullptr;
@@ -184,7 +184,7 @@ juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
 }
 
 // Lets a panel beside the view know when the user chooses another security in the view. The panel may not exist yet.
-void Stock_Detail::letFollowView (BaseComponent* panelBeside)
+void Stock_Detail::passSecurityOfViewTo (BaseComponent* panelBeside)
 {
     const auto* mainPanel = getMainInnerPanel();
     if (mainPanel != nullptr && panelBeside != nullptr)
@@ -237,7 +237,7 @@ void Stock_Detail::createAnalysis()
     const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = openingRequest.options };
     analysis = std::make_unique<AnalysisComponent> (context);
     analysis->container = this;
-    letFollowView (analysis.get());
+    passSecurityOfViewTo (analysis.get());
     addAndMakeVisible (*analysis);
     analysis->applyLayoutParams (analysisSettings);
     const auto security = getComponentParams();

@@ -65,7 +65,7 @@ constexpr Figure figures[] =
 // clang-format on
 
 // Writes the value without its sign. Large values are given in 亿 (a hundred million) or 万 (ten thousand).
-juce::String formatUnsigned (double value)
+juce::String formatWithoutSign (double value)
 {
     const double amount = std::abs (value);
     if (amount > 1e8)
@@ -89,8 +89,8 @@ juce::String format (double value, Form form, int decimals, double sharesPerLot)
         case Form::amount: return formatAmount (value, decimals);
         case Form::lots: return formatAmount (std::trunc (value / sharesPerLot), decimals);
         case Form::lotsPerTrade: return formatAmount (value / sharesPerLot, decimals, /*hasDecimalsBelowTenThousand*/ true);
-        case Form::unsignedAmount: return formatUnsigned (value);
-        case Form::unsignedLots: return formatUnsigned (value / sharesPerLot);
+        case Form::unsignedAmount: return formatWithoutSign (value);
+        case Form::unsignedLots: return formatWithoutSign (value / sharesPerLot);
     }
     return {};
 }

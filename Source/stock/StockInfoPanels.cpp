@@ -11,11 +11,11 @@
 
 StockInfoPanel::StockInfoPanel (const PanelContext& context) : StockPanel (context) { data.onQuoteChanged = [this] { repaint(); }; }
 
-// The security's name and the company's number of shares may have changed: the panel looks them up again.
+// Looks up the security's name and the company's number of shares again, as they may have changed.
 void StockInfoPanel::reloadData()
 {
     if (isVisible())
-        startFollowing();
+        startFollowing();                                // also looks up name and number of shares
     repaint();
 }
 

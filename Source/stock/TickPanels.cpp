@@ -147,7 +147,7 @@ void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick&
     const bool isPreviousPriceKnown = previousPrice > 0;
     const bool hasRisen = isPreviousPriceKnown && tick.price > previousPrice;
     const bool hasFallen = isPreviousPriceKnown && tick.price < previousPrice;
-    const int volumeColour = hasRisen ? skin::window::rise : skin::window::fall;
+    const int volumeColour = hasRisen ? skin::window::rise : skin::window::fall; // fall unless the price is known to have risen
     g.setColour (getSkinColour (volumeColour));
     if (hasRisen || hasFallen)
         drawArrow (g, places.arrow, hasRisen);
@@ -199,15 +199,14 @@ void CFenBiDetail::drawColumn (juce::Graphics& g, juce::Rectangle<float> area, s
 {
     const int rowsPerColumn = getRowsPerColumn();
     const auto columnHeight = headerHeight + rowHeight * static_cast<float> (rowsPerColumn);
-    const juce::Rectangle<float> lineAtRight (area.getRight(), area.getY(), 1, columnHeight);
-    drawColumnHeader (g, area.removeFromTop (headerHeight));
     g.setColour (getSkinColour (skin::stockPage::columnLine));
-    g.fillRect (lineAtRight);
+    g.fillRect (area.getRight(), area.getY(), 1.0f, columnHeight);               // the line at the right
+    drawColumnHeader (g, area.removeFromTop (headerHeight));
 
     const auto endOfPage = static_cast<size_t> (ticks.shownRows.getEnd());
     const auto endOfColumn = std::min (firstTrade + static_cast<size_t> (rowsPerColumn), endOfPage);
     for (auto i = firstTrade; i < endOfColumn; ++i)
-        drawRowFromPicture (g, area.removeFromTop (rowHeight), ticks.getTrades()[i], getPriceInRowAbove (i));
+        drawCachedRow (g, area.removeFromTop (rowHeight), ticks.getTrades()[i], getPriceInRowAbove (i));
 }
 
 // The names above one column of trades: time, price, volume and, where it is known, the number of trades.
@@ -231,7 +230,7 @@ void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> h
 }
 
 // Draws the row of a trade, by copying the kept picture of it where that looks as good.
-void CFenBiDetail::drawRowFromPicture (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice)
+void CFenBiDetail::drawCachedRow (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice)
 {
     const bool isScreenScaled = g.getInternalContext().getPhysicalPixelScaleFactor() != 1.0f;
     if (isScreenScaled)

@@ -16,7 +16,7 @@ auto findFirstNotBefore (const HeldBars::Bars& bars, int64_t time, int period)
 }
 
 // Whether bars may be missing before these. After an interruption, the newest 500 bars come at once.
-bool mayFollowGap (const HeldBars::Bars& newest) { return newest.size() >= 500; }
+bool mayBarsBeMissingBefore (const HeldBars::Bars& newest) { return newest.size() >= 500; }
 
 // Whether the prices of a past day were adjusted for a dividend. Nothing else changes its opening price.
 bool wasAdjusted (const v1::HisQuote& before, const v1::HisQuote& now)
@@ -25,7 +25,7 @@ bool wasAdjusted (const v1::HisQuote& before, const v1::HisQuote& now)
 }
 }
 
-// Whether the newest bars fit to these: none are missing between them, and no past price has changed.
+// Whether the newest bars fit to these: none are missing between them, and no past price has changed. Prices of the last bar may change.
 bool HeldBars::areContinuedBy (const Bars& newest, int period) const
 {
     const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
@@ -33,9 +33,9 @@ bool HeldBars::areContinuedBy (const Bars& newest, int period) const
     if (areAllReplaced)
         return true;
     if (isNoneReplaced)
-        return ! mayFollowGap (newest);
-    const bool isOnlyLastBarUpdated = newest.size() == 1 || std::next (firstReplaced) == bars.end();
-    return isOnlyLastBarUpdated || ! wasAdjusted (*firstReplaced, newest.front());
+        return ! mayBarsBeMissingBefore (newest);
+    const bool isOnlyLastBarSent = newest.size() == 1, isOnlyLastBarReplaced = std::next (firstReplaced) == bars.end();
+    return isOnlyLastBarSent || isOnlyLastBarReplaced || ! wasAdjusted (*firstReplaced, newest.front());
 }
 
 // Adds the newest bars. They replace those of the same days and all later ones.

@@ -78,16 +78,16 @@ bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
     return true;
 }
 
-// Zooms out. After a zoom to marked bars, the chart shows the same bars as before it. False: all bars fit already, and are no wider than usual.
+// Zooms out. False: the chart has room already for all bars, and for as many as usual.
 bool CalcKRang::zoomOut (BarWindow& window, int numLoaded, int usualBarCount)
 {
-    const bool doAllFit = window.barCapacity > numLoaded, areWiderThanUsual = window.barCapacity < usualBarCount;
-    if (doAllFit && ! areWiderThanUsual)
+    const bool hasRoomForAll = window.barCapacity > numLoaded, hasUsualRoom = window.barCapacity >= usualBarCount;
+    if (hasRoomForAll && hasUsualRoom)
         return false;
     if (windowsToReturnTo.empty())
         showMoreBars (window, numLoaded);
     else
-        leaveMarkedBars (window);
+        undoZoomToMarkedBars (window);
     return true;
 }
 
@@ -98,7 +98,7 @@ void CalcKRang::showMoreBars (BarWindow& window, int numLoaded) const
 }
 
 // Shows the same bars as before the user zoomed to those that he had marked.
-void CalcKRang::leaveMarkedBars (BarWindow& window)
+void CalcKRang::undoZoomToMarkedBars (BarWindow& window)
 {
     const auto former = windowsToReturnTo.back();
     windowsToReturnTo.pop_back();

@@ -36,7 +36,7 @@ public:
 
 private:
     void showMoreBars (BarWindow& window, int numLoaded) const;
-    void leaveMarkedBars (BarWindow& window);
+    void undoZoomToMarkedBars (BarWindow& window);
     int previousStep (int count) const { return *std::prev (steps.lower_bound (count)); }
     std::set<int> steps { 10, 20, 30, 50, 80, 130, 210, 340, 550, 890, 1440, 2330, 3770, 6100, 9870, 15970, 25840, 41810 };
     std::vector<BarWindow> windowsToReturnTo;            // from before the user zoomed to bars that he had marked
