@@ -43,7 +43,7 @@ bool FormulaChange::write (std::initializer_list<Writer> writers)
     return true;
 }
 
-// Restores all formulas and groups. Names that haven't changed aren't written, because other threads may be reading them.
+// Restores all formulas and groups. Other threads read names without the lock, so as few as possible are written.
 void FormulaChange::takeBack()
 {
     isFinished = true;

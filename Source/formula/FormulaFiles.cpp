@@ -62,7 +62,7 @@ void writeParams (const auto& paramsOfFormulas, ArchiveWriter& archive)
 bool CFormulaMgr::loadFormulas()
 {
     if (isLoaded)
-        return true;
+        return allRead;
     const bool areShippedRead = loadFile (pathOf (systemFile));
     for (const auto& formula : formulas)
         shippedFormulas[formula->getName()] = formula;
@@ -71,16 +71,16 @@ bool CFormulaMgr::loadFormulas()
     return allRead;
 }
 
-// Loads the user's formulas and settings. His groups of formulas replace those of the program, as he may have deleted some of them.
+// Loads the user's formulas and settings. Empty groups come only from his file, as he may have deleted some. False if his formulas can't be read.
 bool CFormulaMgr::loadUserFiles()
 {
     for (auto& [type, groupsOfType] : groupTree)
-        groupsOfType.items.clear();
-    const auto reading = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas);
+        groupsOfType.items.clear();                   // groups that have formulas stay, as each formula names its group
+    const auto readingOfFormulas = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas);
     readArchive (pathOf (commonFile), &CFormulaMgr::readCommonFormulas);
     readArchive (pathOf (paramFile), &CFormulaMgr::readCustomParams);
     savedCommonNames = getCommonNames();
-    return reading != safe_file::Reading::failed;
+    return readingOfFormulas != safe_file::Reading::failed;
 }
 
 // A formula as it came with the program, whatever the user has made of it. Null if no formula with this name came with the program.
@@ -167,7 +167,7 @@ void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
         if (const auto formula = getFormula (name))
             formula->isCommon = true;
         else
-            missingCommon.insert (name);
+            commonMissingAtStart.insert (name);
     }
 }
 
@@ -188,7 +188,7 @@ void CFormulaMgr::readCustomParams (ArchiveReader& archive)
             if (formula != nullptr)
                 setUserValue (*formula, name, value);
             else
-                paramsOfMissingFormulas[formulaName].emplace_back (name, value);
+                paramsOfMissingAtStart[formulaName].emplace_back (name, value);
         }
     }
 }
@@ -217,13 +217,13 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
 
 bool CFormulaMgr::saveCustomFormulas() { return writeFormulaFile (pathOf (customFile)); }
 
-// The names in the user's list of common formulas, also of those that are missing at the moment.
+// The names in the user's list of common formulas, also of those that are missing. Some that were missing at the start may have come back.
 std::vector<std::string> CFormulaMgr::getCommonNames() const
 {
     std::vector<std::string> names;
     for (const auto& formula : collectCommonFormulas())
         names.push_back (formula->getName());
-    for (const auto& name : missingCommon)
+    for (const auto& name : commonMissingAtStart)
         if (getFormula (name) == nullptr)
             names.push_back (name);
     return names;
@@ -244,11 +244,11 @@ bool CFormulaMgr::saveCommonFormulas()
     return true;
 }
 
-// The parameters that the user has chosen for formulas, also for those that are missing at the moment.
+// The parameters that the user has chosen for formulas, also for missing ones. Some that were missing at the start may have come back.
 CFormulaMgr::ParamsOfFormulas CFormulaMgr::getCustomParams() const
 {
     ParamsOfFormulas customParams;
-    for (const auto& [name, params] : paramsOfMissingFormulas)
+    for (const auto& [name, params] : paramsOfMissingAtStart)
         if (getFormula (name) == nullptr)
             customParams[name] = params;
     for (const auto& formula : collect ([] (auto& candidate) { return candidate.changed; }))

@@ -107,8 +107,9 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
     const std::string word = toUpperAscii (keyword);
     auto found = amongAllFormulas ? getAllFormulas() : collectCommonFormulas();
     std::erase_if (found, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (word) == std::string::npos; });
-    const auto listed = getListedFormulas();             // of the program's own services, which may hide formulas
-    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (listed, formula) == listed.end(); });
+    const auto visibleHouseIndicators = getListedFormulas();      // house indicators belong to the program's own services, which may hide some
+    const auto isVisible = [&] (auto& formula) { return std::ranges::find (visibleHouseIndicators, formula) != visibleHouseIndicators.end(); };
+    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && ! isVisible (formula); });
     std::ranges::stable_sort (found, {}, [] (auto& formula) { return formula->getName().size(); });
     return found;
 }

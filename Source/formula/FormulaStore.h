@@ -113,7 +113,7 @@ private:
     std::vector<std::string> savedCommonNames;
     std::map<std::string, std::shared_ptr<const CFormula>> shippedFormulas;                   // by shipped name; text and parameters never change
     mutable std::set<std::string> damagedFiles;       // not replaced yet
-    std::set<std::string> missingCommon;              // what the user set for formulas that aren't there: they may come back
-    ParamsOfFormulas paramsOfMissingFormulas;
+    std::set<std::string> commonMissingAtStart;       // what the user set for formulas that aren't there: they may come back
+    ParamsOfFormulas paramsOfMissingAtStart;
     bool isLoaded = false, allRead = true;
 };

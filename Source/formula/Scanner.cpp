@@ -99,10 +99,11 @@ Token Scanner::next()
 void Scanner::readName (Token& token)
 {
     const size_t start = position;
-    while ((isNameCharacter (peek()) || isDigit (peek())) && getSpecialBlankLength (source.substr (position)) == 0)
+    const auto isAtSpecialBlank = [this] { return getSpecialBlankLength (source.substr (position)) > 0; };
+    while ((isNameCharacter (peek()) || isDigit (peek())) && ! isAtSpecialBlank())       // wide blanks have bytes like those of Chinese letters
         advance();
     token.word = toUpperAscii (source.substr (start, position - start));
-    token.kind = getGbkLength (token.word) > maxNameLength ? Token::longName : Token::name;
+    token.kind = getGbkLength (token.word) > maxNameLength ? Token::longName : Token::name;       // a Chinese character counts as two
 }
 
 // Reads a text in single quotes. If the closing one is missing, the text goes up to the end of the formula.

@@ -43,25 +43,25 @@ constexpr Entry<int> periods[] { { "MIN1", 1 }, { "MIN5", 2 }, { "MIN15", 3 }, {
 struct ValueWord
 {
     std::string_view prefix;
-    int minimum, maximum;
+    int maximum;
     void (*apply) (OutputAttributes& output, int value);
 };
 
 constexpr std::array<ValueWord, 6> valueWords { {
-    { "LINETHICK", 0, 9, [] (auto& output, int value) { output.thickness = static_cast<float> (2 * (value - 1)); } },
-    { "PRECISION", 0, 7, [] (auto& output, int value) { output.option = static_cast<uint8_t> ((output.option & 0xf0) | (value + 1)); } },
-    { "SHIFT", 0, 255, [] (auto& output, int value) { output.shift = static_cast<uint16_t> (value); } },
-    { "ALIGN", 0, 127, [] (auto& output, int value) { output.style = -value; } },
-    { "PXUP", 0, 127, [] (auto& output, int value) { output.thickness = static_cast<float> (value); } },
-    { "PXDN", 0, 127, [] (auto& output, int value) { output.thickness = static_cast<float> (-value); } } } };
+    { "LINETHICK", 9, [] (auto& output, int value) { output.thickness = static_cast<float> (2 * (value - 1)); } },
+    { "PRECISION", 7, [] (auto& output, int value) { output.option = static_cast<uint8_t> ((output.option & 0xf0) | (value + 1)); } },
+    { "SHIFT", 255, [] (auto& output, int value) { output.shift = static_cast<uint16_t> (value); } },
+    { "ALIGN", 127, [] (auto& output, int value) { output.style = -value; } },
+    { "PXUP", 127, [] (auto& output, int value) { output.thickness = static_cast<float> (value); } },
+    { "PXDN", 127, [] (auto& output, int value) { output.thickness = static_cast<float> (-value); } } } };
 
-// The number at the end of a word such as LINETHICK2, moved into the limits of its kind. Without a number it is 0.
+// The number at the end of a word such as LINETHICK2, but at most the maximum of its kind. Without a number it is 0.
 int readValue (std::string_view word, const ValueWord& kind)
 {
     const auto digits = word.substr (kind.prefix.size());
     int value = 0;
     const bool isTooLong = std::from_chars (digits.data(), digits.data() + digits.size(), value).ec == std::errc::result_out_of_range;
-    return isTooLong ? kind.maximum : std::clamp (value, kind.minimum, kind.maximum);
+    return isTooLong ? kind.maximum : std::clamp (value, 0, kind.maximum);
 }
 
 constexpr std::string_view colourPrefix = "COLOR";

@@ -6,11 +6,12 @@
 
 static int getKey (int function, Shape shape) { return function * 16 + static_cast<int> (shape); }
 
+// Lists the kernels: the code that computes the functions of the formula language. A shape says which arguments are series and which numbers.
 static std::unordered_map<int, const KernelRow*> collectKernels()
 {
     std::unordered_map<int, const KernelRow*> kernels;
-    for (const auto rows : { getElementKernels(), getWindowKernels(), getSeriesWindowKernels(), getLogicKernels(),
-                             getStatisticsKernels(), getTurningKernels() })
+    for (const std::span<const KernelRow> rows : { getElementKernels(), getWindowKernels(), getSeriesWindowKernels(), getLogicKernels(),
+                                                  getStatisticsKernels(), getTurningKernels() })
         for (const auto& row : rows)
             kernels[getKey (getFunctionId (row.function), row.shape)] = &row;
     return kernels;

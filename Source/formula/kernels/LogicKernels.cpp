@@ -49,13 +49,13 @@ FirstResultBar filterAlternately (const KernelCall& call)
     return a.firstValid;
 }
 
-// The first bar at which IF (condition, A, B) has a result: each series that the condition chooses must have begun.
+// The first bar at which IF (condition, A, B) has a result. If the condition chooses a series that hasn't begun, results begin with it.
 FirstResultBar findFirstChoice (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
     const int firstBarOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
     int firstResult = condition.firstValid;
-    for (int bar = condition.firstValid; bar < firstBarOfBoth; ++bar)
+    for (int bar = condition.firstValid; bar < firstBarOfBoth; ++bar)            // later, both series have begun
     {
         const KernelInput& chosen = isConditionTrue (condition.values[bar]) ? a : b;
         firstResult = std::max (firstResult, chosen.firstValid);
@@ -137,7 +137,7 @@ FirstResultBar last (const KernelCall& call)
     for (int bar = firstBar; bar < call.barCount; ++bar)
     {
         const double barsToA = std::trunc (a[bar]), barsToB = std::trunc (b[bar]);
-        const double barA = bar - barsToA, barB = barsToB == 0 ? firstBar : bar - barsToB;
+        const double barA = bar - barsToA, barB = barsToB == 0 ? firstBar : bar - barsToB;      // either may be the earlier one
         call.out[bar] = wasTrueBetween (barA, barB, call, falseValues) ? 1 : 0;
     }
     return firstBar;
@@ -151,7 +151,7 @@ FirstResultBar recursiveAverage (const KernelCall& call)
     double result = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
-        const double partOfPrevious = bar > first ? a[bar] * result : 0;
+        const double partOfPrevious = bar > first ? a[bar] * result : 0;          // A may be NaN (not a number), and NaN times 0 isn't 0
         result = partOfPrevious + b[bar] * x[bar];
         call.out[bar] = result;
     }
@@ -169,12 +169,11 @@ FirstResultBar smoothedAverage (const KernelCall& call)
     return call.argument1.firstValid + 1;
 }
 
+// The N of a signal of SETVAL (signals, A, N, V), as a whole number.
+int64_t getN (const KernelCall& call, int signalBar) { return toWholeNumber (std::clamp (call.argument3.values[signalBar], -1e9, 1e9)); }
+
 // The farthest bar that a signal of SETVAL (signals, A, N, V) sets: N bars after the signal, or before it if N is negative.
-int64_t getFarthestBar (const KernelCall& call, int signalBar)
-{
-    const double barsToSet = std::clamp (call.argument3.values[signalBar], -1e9, 1e9);
-    return signalBar + toWholeNumber (barsToSet);
-}
+int64_t getFarthestBar (const KernelCall& call, int signalBar) { return signalBar + getN (call, signalBar); }
 
 // Removes the latest signals of SETVAL (signals, A, N, V) if they don't set this bar any more.
 void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, int bar)
@@ -183,7 +182,7 @@ void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, i
         signalBars.pop_back();
 }
 
-// SETVAL (signals, A, N, V): the N bars after a signal get its V, or the signal's own bar if N is 0. All other bars get their own A.
+// SETVAL (signals, A, N, V): a signal's bar gets its A, or its V if N is 0. Of the next N bars, those without a signal get this V. Others get A.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
@@ -193,8 +192,7 @@ void setBarsAfterSignals (const KernelCall& call, int firstResult)
         removeEndedSignals (activeSignals, call, bar);
         if (isNonZero (signals[bar]))
         {
-            const bool isNZero = getFarthestBar (call, bar) == bar;
-            call.out[bar] = isNZero ? v[bar] : a[bar];
+            call.out[bar] = getN (call, bar) == 0 ? v[bar] : a[bar];
             activeSignals.push_back (bar);
         }
         else if (activeSignals.empty())
@@ -211,11 +209,11 @@ void setBarsBeforeSignals (const KernelCall& call, int firstResult)
     int64_t firstBarAlreadySet = call.barCount;
     for (int signalBar = call.barCount - 1; signalBar >= firstResult; --signalBar)
     {
-        const bool isSignalWithNegativeN = isNonZero (call.argument1.values[signalBar]) && getFarthestBar (call, signalBar) < signalBar;
+        const bool isSignalWithNegativeN = isNonZero (call.argument1.values[signalBar]) && getN (call, signalBar) < 0;
         if (! isSignalWithNegativeN)
             continue;
         const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
-        const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);
+        const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);      // later signals have set all bars between these
         for (int64_t bar = start; bar < end; ++bar)
             call.out[bar] = signalValues[signalBar];
         firstBarAlreadySet = std::min (firstBarAlreadySet, start);

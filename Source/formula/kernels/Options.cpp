@@ -19,7 +19,7 @@ double getProbabilityUpTo (double x)
 // The price of an option by the formula of Black and Scholes, and how it reacts to changes. d1 and d2 are the usual names of terms in the formula.
 struct BlackScholes
 {
-    // The price of the option. A call lets its owner buy the asset for the strike price, and a put lets him sell it.
+    // The option's price by the formula of Black and Scholes, with its terms d1 and d2. A call is a right to buy for the strike price, a put to sell.
     double getPrice() const
     {
         const double asset = assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor;

@@ -35,10 +35,11 @@ inline double roundToScale (double value, double scale)
 inline double getUpperLimit (double scale) { return 1e14 / scale; }
 inline double getLowerLimit (double scale) { return scale == 1e14 ? smallestRounded : getUpperLimit (scale) / 100; }
 
-// Whether all numbers, times the factor, are rounded to as many decimals as the first. Counting all is faster than stopping at another one.
+// Whether all numbers, times the factor, are rounded to as many decimals as the first. A loop that always goes to the end is faster.
 inline bool areRoundedAlike (const double* numbers, int count, double factor)
 {
-    const double scale = getScale (std::abs (numbers[0] * factor)), lowerLimit = getLowerLimit (scale), upperLimit = getUpperLimit (scale);
+    const double scale = getScale (std::abs (numbers[0] * factor));
+    const double lowerLimit = getLowerLimit (scale), upperLimit = getUpperLimit (scale);      // sizes between them get the same number of decimals
     int64_t countRoundedAlike = 0;
     for (int i = 0; i < count; ++i)
     {
@@ -64,14 +65,14 @@ inline double removeRoundingError (double average, double newest)
     return isAlmostEqual (average, newest) ? newest : removeRoundingError (average);
 }
 
-// Multiplies each number by the factor, and replaces it by getResult (index, product, rounded product). Groups of similar numbers are faster.
+// Multiplies each number by the factor, and replaces it by getResult (index, product, product rounded to about 13 digits).
 template <typename GetResult> void multiplyAndRound (double* numbers, int count, double factor, GetResult getResult)
 {
     constexpr int groupSize = 256;
     for (int begin = 0; begin < count; begin += groupSize)
     {
         const int end = std::min (begin + groupSize, count);
-        if (areRoundedAlike (numbers + begin, end - begin, factor))
+        if (areRoundedAlike (numbers + begin, end - begin, factor))       // then a faster way of rounding has the same results
         {
             const double scaleOfAll = getScale (std::abs (numbers[begin] * factor));
             VECTORISE_LOOP

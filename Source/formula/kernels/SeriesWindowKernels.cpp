@@ -56,7 +56,7 @@ FirstResultBar sum (const KernelCall& call)
 int getEarlierBar (const KernelCall& call, int bar) { return bar - toWholeLength (call.argument2.values[bar]); }
 bool hasEarlierValue (const KernelCall& call, int bar) { return getEarlierBar (call, bar) >= call.argument1.firstValid; }
 
-// REF (X, N): the value of N bars ago. The results begin at the first bar that has such a value; later bars without one get the first value of X.
+// REF (X, N): the value of N bars ago, from the first bar that has one. Each bar has its own N: where a later N is too large, X's first value counts.
 FirstResultBar getEarlierValues (const KernelCall& call)
 {
     const KernelInput& x = call.argument1;
@@ -170,7 +170,7 @@ int findStartOfSum (double target, const double* values, int firstBar, int lastB
     return noResult;
 }
 
-// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A. Goes back from the last bar until even all values don't reach A.
+// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A.
 FirstResultBar barsOfSum (const KernelCall& call)
 {
     const KernelInput &x = call.argument1, &a = call.argument2;
@@ -179,7 +179,7 @@ FirstResultBar barsOfSum (const KernelCall& call)
     for (int bar = call.barCount - 1; bar >= getFirstCommonBar (call); --bar)
     {
         const int start = findStartOfSum (getValue (a, bar), x.values, x.firstValid, bar);
-        if (start == noResult)
+        if (start == noResult)                        // all values up to this bar add up to less than A: the results begin after it
             break;
         barsLeftToRead -= bar - start;
         if (barsLeftToRead < 0)

@@ -9,22 +9,20 @@
 #include <cmath>
 #include <vector>
 
-// For each window of `length` values that starts before a bar: adds up its values before that bar, and writes the sum at the window's last bar.
-template <typename Add, typename GetValue> void writeSumsBefore (int bar, GetValue getValue, double* out, int count, int length, Add add)
+// For each window of `length` values that contains a bar: adds up its values up to this bar, and writes the sum at the window's last bar.
+template <typename Add, typename GetValue> void writeSumsUpTo (int bar, GetValue getValue, double* out, int count, int length, Add add)
 {
-    const int earliestStart = bar - length, earliestEnd = bar - 1;
-    double sum = getValue (bar - 1);
-    for (int windowStart = bar - 1; windowStart > earliestStart; --windowStart)
+    double sum = getValue (bar);
+    for (int windowEnd = bar + length - 1; windowEnd > bar; --windowEnd)
     {
-        const int windowEnd = windowStart + length - 1;
         if (windowEnd < count)
             out[windowEnd] = sum;
-        sum = add (sum, getValue (windowStart - 1));
+        sum = add (sum, getValue (windowEnd - length));       // the next window begins one bar earlier
     }
-    out[earliestEnd] = sum;
+    out[bar] = sum;
 }
 
-// Adds up the values from one bar to another, and adds the sum so far to the result at each bar.
+// Adds to `out` at each bar the sum of the values from start to there. `add` may also choose the higher of two values, so no sum begins with 0.
 template <typename Add, typename GetValue> void addSumsFrom (int start, int end, GetValue getValue, double* out, Add add)
 {
     if (start >= end)
@@ -38,13 +36,13 @@ template <typename Add, typename GetValue> void addSumsFrom (int start, int end,
     }
 }
 
-// Adds up the last `length` values at each bar: first those before a split bar, then those from there on. `add` may also choose the higher value.
+// Adds up the last `length` values at each bar. Each group of `length` windows shares a bar: values up to it and after it are added up separately.
 template <typename Add, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Add add)
 {
-    for (int splitBar = first + length; splitBar <= count; splitBar += length)
+    for (int commonBar = first + length - 1; commonBar < count; commonBar += length)
     {
-        writeSumsBefore (splitBar, getValue, out, count, length, add);
-        addSumsFrom (splitBar, std::min (splitBar + length - 1, count), getValue, out, add);
+        writeSumsUpTo (commonBar, getValue, out, count, length, add);
+        addSumsFrom (commonBar + 1, std::min (commonBar + length, count), getValue, out, add);
     }
 }
 
@@ -57,25 +55,27 @@ inline auto getDifferences (const double* series, int bar)
     return [values = series + bar, valueAtBar = zeroIfMissing (series[bar])] (int distance) { return values[distance] - valueAtBar; };
 }
 
-// Adds up the values on both sides of a bar, from there outwards, and keeps the sum of every step.
-template <typename Sums, typename... GetValue>
-void addUpBothSides (Sums* sumsBefore, int countBefore, Sums* sumsAfter, int countAfter, GetValue... getValue)
+// Adds up differences from the value at a bar, on both sides of this bar, and keeps every sum. The bar's own difference, 0, counts on both sides.
+// Some kinds of sums also need the distances of the values from the bar. countAfter is at most countBefore.
+template <typename Sums, typename... GetDifference>
+void addUpBothSides (Sums* sumsBefore, int countBefore, Sums* sumsAfter, int countAfter, GetDifference... getDifference)
 {
     Sums before, after;
     double distance = 0;
     for (int step = 0; step < countBefore; ++step, ++distance)
     {
-        before = before + Sums::ofBar (-distance, getValue (-step)...);
+        before = before + Sums::ofBar (-distance, getDifference (-step)...);
         sumsBefore[countBefore - 1 - step] = before;
         if (step < countAfter)
         {
-            after = after + Sums::ofBar (distance, getValue (step)...);
+            after = after + Sums::ofBar (distance, getDifference (step)...);
             sumsAfter[step] = after;
         }
     }
 }
 
-// Adds up by how much the last `length` values at each bar differ from the value at a base bar, and passes the sums to writeResult.
+// Adds up by how much the last `length` values at each bar differ from the value at a base bar, as small numbers have small rounding errors.
+// Each window contains a base bar: its values before and after this bar are added up separately.
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
@@ -98,7 +98,7 @@ struct LineSums
     LineSums operator+ (const LineSums& other) const { return { sum + other.sum, timesDistance + other.timesDistance }; }
 
     // The sum of each value times its distance from a place.
-    double timesDistanceFrom (double place) const { return timesDistance - place * sum; }
+    double sumTimesDistanceFrom (double place) const { return timesDistance - place * sum; }
 
     double sum = 0, timesDistance = 0;
 };

@@ -139,7 +139,7 @@ template <Deviation kind> double getDeviation (const double* values, int length)
     return toDeviation<kind> (squares, length);
 }
 
-// The slope of a line, but 0 if it can be a rounding error, and NaN (not a number) if a value is missing: that makes the squares infinite.
+// The slope of a line: 0 if it can be a rounding error, and NaN if a value is missing. Missing values are huge numbers, whose squares are infinite.
 double zeroIfRoundingError (double slope, double mean, double lastValue)
 {
     const double largestRoundingError = 32 * DBL_EPSILON * std::abs (lastValue);
@@ -165,7 +165,7 @@ template <bool wantsSlope> double getRegression (const double* values, int lengt
 // The sum of the squared distances of a window's bars from its middle.
 double getSquaredBarDistances (double length) { return length * (length * length - 1) / 12; }
 
-// Fits a straight line to the last `length` values at each bar, and writes its slope or its value there. The sums are of differences from a base bar.
+// Fits a straight line to the last `length` values at each bar, and writes its slope or its value there.
 template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
@@ -176,8 +176,8 @@ template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, in
         const double baseValue = zeroIfMissing (x[baseBar]);
         const double mean = baseValue + differencesFromBase.sum * factor;
         const double middleBar = bar - barsToMiddle;
-        const double products = differencesFromBase.timesDistanceFrom (middleBar - baseBar);
-        const double slope = zeroIfRoundingError (products / squares, mean, x[bar]);
+        const double products = differencesFromBase.sumTimesDistanceFrom (middleBar - baseBar);
+        const double slope = zeroIfRoundingError (products / squares, mean, x[bar]);       // the larger x is, the larger are rounding errors
         const double endOfLine = mean + slope * barsToMiddle;
         out[bar] = wantsSlope ? slope : endOfLine;
     };

@@ -43,7 +43,7 @@ public:
     }
 
 private:
-    // The high of a bar. Of a series such as CLOSE, each value is both low and high. A high is never 0, because changes are divided by it.
+    // The high of a bar. Highs near 0 are moved away, as changes are divided by them. A series without highs, such as CLOSE, counts unchanged.
     double getHigh (int bar) const
     {
         if (highs == nullptr)
@@ -66,27 +66,27 @@ private:
     {
         if (! hasMovedByThreshold)
             findFirstMove (bar);
-        else if (points.back().isPeak)
+        else if (points.back().isPeak)                // since this peak the price hasn't fallen by the threshold, so it may still rise
             continueRise (bar);
         else
             continueFall (bar);
     }
 
-    // Looks for the first trough or peak: the lowest or highest price so far, once the price has fallen or risen to it by the threshold.
+    // Until the price has moved from its start by the threshold, each new lowest or highest price replaces the first trough or peak.
     void findFirstMove (int bar)
     {
-        const double startPrice = getStart().value;
-        TurningPoint& candidate = points.back();
-        if (lows[bar] < lowest)
+        const double startPrice = getStart().value, low = lows[bar], high = getHigh (bar);
+        TurningPoint& firstPoint = points.front();
+        if (low < lowest)
         {
-            lowest = lows[bar];
-            candidate = troughAt (bar);
+            lowest = low;
+            firstPoint = troughAt (bar);
             hasMovedByThreshold = hasFallen (startPrice, lowest);
         }
-        if (! hasMovedByThreshold && getHigh (bar) > highest)
+        if (! hasMovedByThreshold && high > highest)
         {
-            highest = getHigh (bar);
-            candidate = peakAt (bar);
+            highest = high;
+            firstPoint = peakAt (bar);
             hasMovedByThreshold = hasRisen (startPrice, highest);
         }
     }
@@ -152,16 +152,14 @@ template <bool wantsBarsAgo> FirstResultBar writeNthLatest (int n, const std::ve
 {
     if (std::ssize (points) < n)
         return noResult;
-    auto nthLatest = points.begin(), nextPoint = nthLatest + n;
+    auto nextPoint = points.begin() + n;              // results begin at the Nth point
     const int firstResult = std::prev (nextPoint)->bar;
     for (int bar = firstResult; bar < barCount; ++bar)
     {
         if (nextPoint != points.end() && nextPoint->bar == bar)
-        {
-            ++nthLatest;
             ++nextPoint;
-        }
-        out[bar] = wantsBarsAgo ? bar - nthLatest->bar : nthLatest->value;
+        const TurningPoint& nthLatest = *(nextPoint - n);
+        out[bar] = wantsBarsAgo ? bar - nthLatest.bar : nthLatest.value;
     }
     return firstResult;
 }
@@ -185,7 +183,7 @@ const double* getLows (const KernelCall& call) { return call.argument2.values; }
 class ParabolicStop
 {
 public:
-    // Starts below the market price if that falls from the first bar to the second, and else above it.
+    // Starts below a market price that falls from the first bar to the second, and else above it. The opposite is usual, but formulas expect this.
     ParabolicStop (const KernelCall& call, int lengthToUse)
         : highs (getHighs (call)), lows (getLows (call)), length (lengthToUse)
         , firstSpeed (call.argument2.number / 100), highestSpeed (call.argument3.number / 100)
@@ -213,7 +211,7 @@ private:
     bool wasTouchedOneBarBefore (int bar) const { return ! isFirstMove (bar) && ! (isBelowMarket ? lows[bar - 1] > price : highs[bar - 1] < price); }
     bool hasMarketPassed (double target, int bar) const { return ! isFirstMove (bar) && (isBelowMarket ? highs[bar] > target : lows[bar] < target); }
 
-    // Moves the stop towards the highest price of the last bars, or the lowest. It becomes faster when the market price passes that.
+    // Below the market, the stop price rises towards the highest of the last prices; above, it falls towards the lowest. New records speed it up.
     void approachMarket (int bar)
     {
         const double target = isBelowMarket ? getHighestBefore (bar) : getLowestBefore (bar);

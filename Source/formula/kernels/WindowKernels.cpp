@@ -153,29 +153,29 @@ WITH_AVX2_VERSION FirstResultBar weightedAverage (const KernelCall& call, int le
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
     const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differencesFromBase, int baseBar)
     {
-        const int barWithWeight0 = bar - length;
-        const double weightedDifferences = differencesFromBase.timesDistanceFrom (barWithWeight0 - baseBar);
-        out[bar] = zeroIfMissing (x[baseBar]) + weightedDifferences * factor;
+        const int barWithWeight0 = bar - length;      // each bar's weight is its distance from this one
+        const double weightedDifferences = differencesFromBase.sumTimesDistanceFrom (barWithWeight0 - baseBar);
+        out[bar] = zeroIfMissing (x[baseBar]) + weightedDifferences * factor;       // sums of small differences have small rounding errors
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
     roundResults (call, firstResult);
     return firstResult;
 }
 
-// How much a new value counts in MD (X, N): more if the values have gone straight up or down.
+// How much a new value counts in MD (X, N): most if the values have gone straight up, less if straight down, and least if to and fro.
 double getAdaptiveWeight (double change, double sumOfSteps)
 {
-    constexpr double lowestSpeed = 0.06451613, speedRange = 0.60215056;              // from the weight in EMA (X, 30) to that in EMA (X, 2)
-    const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;
-    const double speed = lowestSpeed + speedRange * straightness;
-    return speed * speed;
+    constexpr double speedToAndFro = 0.06451613, speedRange = 0.60215056;            // the usual values for this kind of average
+    const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;        // from -1 (straight down) to 1 (straight up)
+    const double speed = speedToAndFro + speedRange * straightness;
+    return speed * speed;                             // a weight can't be negative
 }
 
 // MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
 FirstResultBar adaptiveAverage (const KernelCall& call, int length)
 {
-    const double *x = call.argument1.values, *sumsOfSteps = call.out;
     writeSumsOfLastValues (call, call.argument1.firstValid + 1, length, getSteps (call));
+    const double *x = call.argument1.values, *sumsOfSteps = call.out;      // each sum is read before a result replaces it
     const int firstResult = call.argument1.firstValid + length - 1;
     double average = x[firstResult];
     call.out[firstResult] = average;
