@@ -130,7 +130,7 @@ size_t FuncParser::findDefinedVariable (const std::string& name)
     return static_cast<size_t> (found - variables.begin());
 }
 
-// Finds out what a word in the formula's text stands for.
+// Finds out what a word in the formula's text stands for. The table of functions also contains line styles, such as STICK, which are attributes.
 FuncParser::Meaning FuncParser::getMeaning (const std::string& word)
 {
     const auto* function = findFunction (word);
@@ -178,7 +178,7 @@ void FuncParser::placeVariablesBehindParameters()
         formula.instructions[static_cast<size_t> (position)].operand += parameterCount;
 }
 
-// Adds a variable that the formula gives as a result. The outputs are numbered from 0.
+// Adds a variable that the formula gives as a result. variableSlots has a number for each variable: 0, 1, 2 and so on for the outputs.
 void FuncParser::addOutput (const CVariableTable& variable)
 {
     const auto outputNumber = static_cast<int> (formula.outputs.size());
@@ -187,11 +187,11 @@ void FuncParser::addOutput (const CVariableTable& variable)
     formula.outputs.back().name = variable.name;
 }
 
-// Adds a variable that only the formula itself uses. These variables are numbered from 0, too, with a bit that outputs don't have.
+// Adds a variable that only the formula itself uses. In variableSlots, its number has the bit intermediateSlot, and the number of an output doesn't.
 void FuncParser::addIntermediate (const CVariableTable& variable)
 {
     constexpr char endOfName = '\xff';
-    const auto intermediateNumber = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());
-    formula.variableSlots.push_back (intermediateNumber | CFormula::intermediateSlot);
+    const auto countWithoutOutputs = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());
+    formula.variableSlots.push_back (countWithoutOutputs | CFormula::intermediateSlot);
     formula.variableNames += variable.name + endOfName;
 }

@@ -87,7 +87,7 @@ private:
     int compileConstant (int opcode, int type), compileCall (int functionId), compileArgumentVariable (int functionId);
     std::vector<int> compileArguments (int functionId);
     int compileArgument (int functionId, int allowedTypes), compileElement (size_t index);
-    uint32_t getField (formula_errors::Code errorIfUnknown);
+    uint32_t getFieldOrThrow (formula_errors::Code errorIfUnknown);
     void emitReference (const Reference& reference, uint32_t argumentCount);
     Reference readReference();
     using ReadPart = void (Reference& reference);

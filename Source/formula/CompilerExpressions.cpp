@@ -282,7 +282,7 @@ int FuncParser::compileOtherSecurity()
     const auto security = static_cast<uint32_t> (std::stoi (token.word.substr (4)) - 2);         // 0 for DATA2, the first of them
     readNextToken();
     skipExpected (Token::dot, syntaxError);
-    const uint32_t field = getField (syntaxError);
+    const uint32_t field = getFieldOrThrow (syntaxError);
     if (field == capitalField)
         throwError (syntaxError);
     readNextToken();
@@ -292,7 +292,7 @@ int FuncParser::compileOtherSecurity()
 }
 
 // Gives the number of the field whose name stands here, such as CLOSE.
-uint32_t FuncParser::getField (Code errorIfUnknown)
+uint32_t FuncParser::getFieldOrThrow (Code errorIfUnknown)
 {
     const int field = token.kind == Token::name ? findField (token.word) : unknownWord;
     if (field == unknownWord)
@@ -344,7 +344,7 @@ static uint32_t findFormulaKind (const std::string& word)
     return keyword == Keyword::system ? reference_kinds::trading : 0;
 }
 
-// Reads the name that a reference begins with. The kind of the formula and a dot may stand before it, as in "SYSTEM.NAME".
+// Reads the name of what a reference means: MA in "MA.MA1", or NAME in "SYSTEM.NAME", where SYSTEM is the kind of the formula.
 void FuncParser::readReferencedName (Reference& reference)
 {
     constexpr size_t longestName = 1000;
@@ -352,7 +352,7 @@ void FuncParser::readReferencedName (Reference& reference)
     if (token.kind == Token::dot)
         reference.kind = findFormulaKind (name);
     if (reference.kind != 0)
-        name = readNameAndNextToken();
+        name = readNameAndNextToken();                   // the dot has already been read: now comes NAME
     if (name.empty() || name.size() > longestName)
         throwError (syntaxError);
     reference.record.name = name;
@@ -361,8 +361,8 @@ void FuncParser::readReferencedName (Reference& reference)
 // Reads the part $FIELD of a reference "SECURITY$FIELD".
 void FuncParser::readQuoteField (Reference& reference)
 {
-    readNextToken();
-    reference.fieldOrPeriod = getField (dataMissing);
+    readNextToken();                                     // skips the $
+    reference.fieldOrPeriod = getFieldOrThrow (dataMissing);
     reference.kind = reference_kinds::quoteField;
     readNextToken();
 }

@@ -47,7 +47,7 @@ void FuncParser::compileKeywordStatement (Keyword keyword)
     (this->*statement->compile)();
 }
 
-// Whether a statement gives a variable a value.
+// Whether a statement gives a variable a value, as X := 5 or X : 5. Declarations have a colon behind their first word, too: INPUT : N (5).
 bool FuncParser::isAssignment (const Meaning& firstWord) const
 {
     const int secondToken = peekKind();
@@ -56,7 +56,7 @@ bool FuncParser::isAssignment (const Meaning& firstWord) const
     return isAssignmentSign (secondToken) && ! firstWord.isDeclaration();
 }
 
-// Whether a statement sets an element of an array, as in NAME[1] := 5.
+// Whether a statement that begins with NAME[ sets an element of an array, as in NAME[1] := 5.
 bool FuncParser::isAssignmentToElement() const
 {
     Scanner ahead (scanner);
@@ -446,6 +446,6 @@ void FuncParser::compileBreak()
     if (jumpsOutOfLoops.empty())
         throwError (syntaxError);
     readNextToken();
-    emitMark (opBreak);
+    emitMark (opBreak);                                  // does nothing when the formula runs, but belongs to the format of stored formulas
     emitJumpOutOfLoop (opJump);
 }

@@ -73,19 +73,19 @@ struct PrefixCodes
                                       7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8 };
     std::array<uint8_t, 256> numberOfByte {};         // for each byte, the number whose code it begins with
 
-    // Gives each number from 0 to 63 a code, and notes all bytes that begin with this code.
+    // Gives each number from 0 to 63 a code, and notes all bytes that begin with this code. The bytes of the next number follow.
     constexpr PrefixCodes()
     {
-        size_t nextByte = 0;
+        size_t firstByte = 0;
         for (uint8_t number = 0; number < codes.size(); ++number)
         {
-            codes[number] = getFirstBits (nextByte, lengths[number]);
-            while (getFirstBits (nextByte, lengths[number]) == codes[number])
-                numberOfByte[nextByte++] = number;
+            const int bitsAfterCode = 8 - lengths[number];
+            const size_t byteCount = size_t { 1 } << bitsAfterCode;              // so many bytes begin with the code
+            codes[number] = static_cast<uint8_t> (firstByte >> bitsAfterCode);
+            std::fill_n (&numberOfByte[firstByte], byteCount, number);
+            firstByte += byteCount;
         }
     }
-
-    static constexpr uint8_t getFirstBits (size_t byte, int count) { return static_cast<uint8_t> (byte >> (8 - count)); }
 };
 constexpr PrefixCodes prefixCodes;
 
@@ -253,12 +253,12 @@ public:
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
         std::ranges::fill (ringBuffer, unusedByte);
-        std::fill_n (ringBuffer, beginOfText, ' ');
+        std::fill (ringBuffer, ringBuffer + beginOfText, ' ');
         for (int i = 0; i < maxMatchLength; ++i)
-            loadNextByte();
-        for (int blanks = 1; blanks <= maxMatchLength; ++blanks)
-            addPlaceAndFindMatch (beginOfText - blanks);
-        addPlaceAndFindMatch (beginOfText);
+            loadNextByte();                              // to the places from beginOfText on
+        for (int place = beginOfText - 1; place >= beginOfText - maxMatchLength; --place)
+            addPlaceAndFindMatch (place);                // lets matches begin at the last blanks. Earlier ones would match nothing else
+        addPlaceAndFindMatch (beginOfText);              // finds the match for the first byte of the text
     }
 
     bool isAtEnd() const { return position >= text.size(); }

@@ -30,13 +30,10 @@ bool hasNoEffect (int opcode)
 }
 
 // The number that an instruction contains, such as the 5 of MA (CLOSE, 5).
-double getConstant (const Instruction& instruction) { return recoverTypedNumber (instruction.constant()); }
+double getConstant (const Instruction& instruction) { return getNumberAsTyped (instruction.constant()); }
 
 // Rounds a number that counts elements. Gives 0 if it's too small or too large for that.
 int roundCount (double number) { return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) : 0; }
-
-// Copies the pointer to a series that other threads have released. Unlike a plain copy, lock() guarantees that they have ended reading the series.
-Value::Series copyPointer (const Value::Series& series) { return std::weak_ptr (series).lock(); }
 
 }
 
@@ -106,8 +103,8 @@ void Evaluator::resetVariables (std::span<const double> arguments)
     parameterCount = formula->params.size();
     variables.assign (parameterCount + formula->variableSlots.size(), {});
     for (size_t i = 0; i < parameterCount; ++i)
-        variables[i].value = i < arguments.size() ? arguments[i] : recoverTypedNumber (formula->params[i].getValue());
-    endOfSetVariables = parameterCount;
+        variables[i].value = i < arguments.size() ? arguments[i] : getNumberAsTyped (formula->params[i].getValue());
+    usedVariableCount = parameterCount;                  // the other variables have no value yet
     drawings.clear();
 }
 
@@ -233,13 +230,13 @@ Evaluator::Variable& Evaluator::getVariable (int number)
     return variables[index];
 }
 
-// The variable with this number, which gets a value now. It is added if it doesn't exist yet.
+// The variable with this number, which gets a value now. The variables up to the last one with a value count as used.
 Evaluator::Variable& Evaluator::getVariableToSet (int number)
 {
     const auto index = static_cast<size_t> (number);
     if (index >= variables.size())
         variables.resize (index + 1);
-    endOfSetVariables = std::max (endOfSetVariables, index + 1);
+    usedVariableCount = std::max (usedVariableCount, index + 1);
     return variables[index];
 }
 
@@ -374,7 +371,7 @@ Evaluator::Series Evaluator::findUnusedSeries() const
 {
     for (const auto& series : seriesPool)
         if (isOnlyInPool (series))
-            return copyPointer (series);
+            return std::weak_ptr (series).lock();        // unlike a plain copy, lock() guarantees that other threads have ended reading it
     return nullptr;
 }
 

@@ -140,7 +140,7 @@ private:
     static bool isFastToRead (const Value& value);
     std::optional<Value> computeLater (Calculation calculation);
     std::optional<Value> applyOperatorLazily (int opcode, const Value& left, const Value& right);
-    std::optional<Value> callIfLazily (Arguments arguments), callRefLazily (Arguments arguments);
+    std::optional<Value> prepareIf (Arguments arguments), prepareRef (Arguments arguments);
     void finishComputing (Value& value), computeBlock (const Calculation& calculation, int firstBar, double* output);
     Series computeNow (const Calculation& calculation);
 
@@ -149,13 +149,13 @@ private:
     void findRepeatedCalls(), rememberCall (KnownCall call);
     bool wasFormulaSearched() const { return searchedFormula == formula && repeatedCalls.size() == formula->instructions.size(); }
     bool formulaRepeatsThisCall() const { return repeatedCalls[nextPosition - 1]; }
-    static bool isComputedOnce (int function) { return findImplementation (function) == &Evaluator::computeOnce; }
+    static bool canReuseResult (int function) { return findImplementation (function) == &Evaluator::computeOrReuseResult; }
 
     // Functions
     static const std::unordered_map<int, Function> implementations;
     static Function findImplementation (int id);
     using Implementation = Value (int id, Arguments arguments);
-    Implementation computeOnce, computeForAllBars, draw, callBarData, callNothing, callZero, callEmptyText, callConstant, callBarNumber,
+    Implementation computeOrReuseResult, computeForAllBars, draw, callBarData, callNothing, callZero, callEmptyText, callConstant, callBarNumber,
         callBarStatus, callIsLastBar, callPriceEarnings, callIndex, callWithOneValue, callWithTwoValues, callBound, callRandom, callSystemValue,
         callCostOrWinner, callValueWhen, callSetLowerBound, callIf, chooseForEachBar, callBetween, callColour, callTurning, findTurnsOfChosenPrices,
         callParabolic, callSort, callSortPosition, callOption, computeOptionForAllBars, callOtherIndicator, callSecurityText, callCompareTexts,
@@ -198,8 +198,8 @@ private:
     std::shared_ptr<const Bars> getBars (const std::string& code, int period);
 
     // Results
-    void collectResults(), markSignals(), addOutput (Variable& variable);
-    std::span<Variable> getVariablesAfterParameters() { return std::span (variables).first (endOfSetVariables).subspan (parameterCount); }
+    void collectResults(), completeSignals(), addOutput (Variable& variable);
+    std::span<Variable> getVariablesAfterParameters() { return std::span (variables).first (usedVariableCount).subspan (parameterCount); }
     FormulaResult makeResult (Variable& variable);
     Series makeLineData (Value value);
     static FormulaLine* findOutput (const CResults& resultsOfRun, std::string_view name);
@@ -222,7 +222,7 @@ private:
     size_t nextPosition = 0;                          // of the instruction after the current one
     std::vector<Value> stack;
     std::vector<Variable> variables;                  // parameters first
-    size_t parameterCount = 0, endOfSetVariables = 0;
+    size_t parameterCount = 0, usedVariableCount = 0;
     std::map<std::string, AlignedBars> aligned;       // bars of other securities
     std::vector<std::shared_ptr<FormulaDraw>> drawings;
     CResults results;

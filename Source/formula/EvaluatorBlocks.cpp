@@ -161,8 +161,9 @@ static bool coversBarsOf (const Value& value, const Value& series)
     return value.isNumber() || (hasSeries (value) && Calculation::getFirstBar (value) <= Calculation::getFirstBar (series));
 }
 
-// Prepares IF (condition, yes, no), to be computed when somebody needs the result. Gives nothing if it has to be computed now.
-std::optional<Value> Evaluator::callIfLazily (Arguments arguments)
+// Prepares IF (condition, yes, no), to be computed when somebody needs the result. Gives nothing if IF has to be computed now: when there are so few
+// bars that waiting saves no time, or when yes or no has no value at some bars of the condition.
+std::optional<Value> Evaluator::prepareIf (Arguments arguments)
 {
     const Value &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
     if (! hasManyBars() || ! hasSeries (condition) || ! coversBarsOf (yes, condition) || ! coversBarsOf (no, condition))
@@ -170,8 +171,8 @@ std::optional<Value> Evaluator::callIfLazily (Arguments arguments)
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::ifThenElse }, { &condition, &yes, &no }));
 }
 
-// Prepares REF (series, barsBack), which gives each bar an earlier value. Only this shift can wait. Gives nothing if it has to be computed now.
-std::optional<Value> Evaluator::callRefLazily (Arguments arguments)
+// Prepares REF (series, barsBack), which gives each bar an earlier value. The series is computed now. Gives nothing if REF must be computed now, too.
+std::optional<Value> Evaluator::prepareRef (Arguments arguments)
 {
     Value &source = arguments[0], &barsBack = arguments[1];
     finishComputing (source);
@@ -225,9 +226,10 @@ void Evaluator::computeBlock (const Calculation& calculation, int firstBar, doub
             operandStack.push (step.getOperand (firstBar));
             continue;
         }
-        const Operand* operands = operandStack.pop (step.countOperands());
+        const Operand* operands = operandStack.pop (step.countOperands());       // they stay readable until the next push
+        // Results before the last one go to intermediateResults. They may replace the first operand there, as each bar is read before it's written.
         double* target = calculation.isLast (step) ? output : operandStack.getRoomForResult (intermediateResults);
         computeOperator (step, operands, target, count);
-        operandStack.push ({ .values = target, .number = 0 });
+        operandStack.push ({ .values = target, .number = 0 });                   // a series, for which the number isn't used
     }
 }

@@ -102,13 +102,13 @@ const std::unordered_map<int, Evaluator::Function> Evaluator::implementations = 
       "T0TOTIME TIMETOT0", &Evaluator::callWithOneValue },
 });
 
-// Finds the member function that computes a function of the formula language.
+// Finds the member function that computes a function of the formula language. Most functions have none of their own, and share computeOrReuseResult.
 Evaluator::Function Evaluator::findImplementation (int id)
 {
     if (getDrawCode (id) != 0)
         return &Evaluator::draw;
     const auto found = implementations.find (id);
-    return found != implementations.end() ? found->second : &Evaluator::computeOnce;
+    return found != implementations.end() ? found->second : &Evaluator::computeOrReuseResult;
 }
 
 // Calls a function of the language with the values on top of the stack, and puts its result in their place.
@@ -127,9 +127,9 @@ void Evaluator::callFunction (int id)
 std::optional<Value> Evaluator::callLazily (const FormulaFunction& function, Arguments arguments)
 {
     if (function.name == "REF")
-        return callRefLazily (arguments);
+        return prepareRef (arguments);
     if (function.name == "IF")
-        return callIfLazily (arguments);
+        return prepareIf (arguments);
     return {};
 }
 
@@ -144,7 +144,7 @@ Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arg
     return (this->*implementation) (function.id, arguments);
 }
 
-// Marks the function calls that a formula repeats, so that each is computed only once.
+// Marks the function calls that a formula repeats, so that the result of the first one can be reused. Not all functions allow that.
 void Evaluator::findRepeatedCalls()
 {
     if (wasFormulaSearched())
@@ -156,7 +156,7 @@ void Evaluator::findRepeatedCalls()
     std::map<std::string_view, size_t> firstCalls;
     for (size_t position = 0; position < instructions.size(); ++position)
     {
-        if (! isSimpleCall (instructions, position) || ! isComputedOnce (instructions[position].opcode))
+        if (! isSimpleCall (instructions, position) || ! canReuseResult (instructions[position].opcode))
             continue;
         const auto [firstCall, isNew] = firstCalls.try_emplace (getBytesOfSimpleCall (instructions, position), position);
         if (! isNew)
@@ -165,7 +165,7 @@ void Evaluator::findRepeatedCalls()
 }
 
 // Computes a function. If the formula contains the same call several times, only the first one is computed.
-Value Evaluator::computeOnce (int id, Arguments arguments)
+Value Evaluator::computeOrReuseResult (int id, Arguments arguments)
 {
     if (! formulaRepeatsThisCall())
         return computeForAllBars (id, arguments);

@@ -18,7 +18,7 @@ using enum DrawingPart;
 
 // For each argument of a drawing function the part that it fills.
 using Parts = std::array<DrawingPart, 5>;
-const auto partsOfDrawings = indexByFunction<Parts> ({
+const auto partsSetByArguments = indexByFunction<Parts> ({
     { "DRAWICON", { series1, series2, iconOrText } }, { "DRAWTEXT", { series1, series2, text } },
     { "FILLRGN FILLRGNEX DRAWBAND", { series1, series2, series3 } },
     { "DRAWLINE STICKLINE KLINE DRAWSL STICKLINEUD STICKLINEEX", { series1, series2, series3, series4, number1 } },
@@ -46,20 +46,20 @@ void setText (FormulaDraw& drawing, DrawingPart part, const std::string& newText
 
 }
 
-// Adds a drawing, such as an icon or a line, to the chart. The drawing function gives its first argument back to the formula.
+// Adds a drawing, such as an icon or a line, to the chart. Each argument sets a part of it, such as its text. The formula gets the first one back.
 Value Evaluator::draw (int id, Arguments arguments)
 {
-    if (! partsOfDrawings.contains (id) || drawings.size() >= maxDrawings)
+    if (! partsSetByArguments.contains (id) || drawings.size() >= maxDrawings)
         throw Failure { formula_errors::runFailed };
 
     auto drawing = std::make_shared<FormulaDraw>();
     drawing->drawCode = getDrawCode (id);
-    const auto& parts = partsOfDrawings.at (id);
+    const auto& partsToSet = partsSetByArguments.at (id);
     for (size_t i = 0; i < arguments.size(); ++i)
         if (arguments[i].isText())
-            setText (*drawing, parts[i], arguments[i].text);
+            setText (*drawing, partsToSet[i], arguments[i].text);
         else
-            setSeriesOrNumber (*drawing, parts[i], arguments[i]);
+            setSeriesOrNumber (*drawing, partsToSet[i], arguments[i]);
     drawings.push_back (std::move (drawing));
     return arguments[0];
 }

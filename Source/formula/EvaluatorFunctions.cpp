@@ -58,13 +58,13 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
              .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
 
-// The first bar for which VALUEWHEN (condition, data) has a result. Until the condition is met, the result is 0 and needs no data.
+// The first bar for which VALUEWHEN (condition, data) has a result. If the condition is met before the data begins, the result begins with the data.
 int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 {
     for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
         if (isConditionTrue (condition.values[bar]))
             return data.firstValid;
-    return condition.firstValid;
+    return condition.firstValid;                         // until the condition is met, the result is 0, which needs no data
 }
 
 // The arguments of OPTION (type, days, price, strike, interest, volatility, dividend) that may be series.
@@ -153,7 +153,7 @@ Value Evaluator::callPriceEarnings (int id, Arguments)
 {
     const std::span<const double> ratios (findFunction (id)->name == "PE" ? extra.pe : extra.industryPe);
     auto series = makeConstant (invalidValue);
-    const auto valuesOfBars = getValuesOfBars (series);
+    const std::span<double> valuesOfBars = getValuesOfBars (series);
     const auto latestRatios = ratios.last (std::min (ratios.size(), valuesOfBars.size()));
     std::ranges::copy_backward (latestRatios, valuesOfBars.end());
     series->firstValid = findFirstValue (valuesOfBars);
@@ -235,7 +235,7 @@ Evaluator::Variable& Evaluator::getArgumentVariable (const Value& argument)
     return getVariable (static_cast<int> (bits & 0xffff));
 }
 
-// SETLBOUND (X, N): lets the series X start at bar N, counted from 1, and gives N. If there is no such bar, X becomes empty, and the result is 0.
+// SETLBOUND (X, N): lets the series X start at bar N, counted from 1. Bars that are new in X get the value 0. If there is no bar N, X becomes empty.
 Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
     Value& value = getArgumentVariable (arguments[0]).value;
@@ -280,7 +280,7 @@ Value Evaluator::chooseForEachBar (int id, Arguments arguments)
     if (! condition.isValidSeries())
         return Value::makeInvalidSeries();
     const KernelInput conditionInput = toKernelInput (condition);
-    const KernelInput emptyInput { .values = conditionInput.values, .firstValid = barCount };            // borrows values, as IF may read all bars
+    const KernelInput emptyInput { .values = conditionInput.values, .firstValid = barCount };            // IF reads the values, but never uses them
     KernelCall call { .argument1 = conditionInput, .argument2 = emptyInput, .argument3 = emptyInput };
     if (yes.isValidSeries())
         call.argument2 = toKernelInput (yes);
@@ -314,7 +314,7 @@ Value Evaluator::callTurning (int id, Arguments arguments)
     if (arguments[0].isNumber())
         return findTurnsOfChosenPrices (id, arguments);
     const int smallestTurn = toCount (arguments[1].number).value_or (0);
-    const bool isZigzag = arguments.size() == 2;
+    const bool isZigzag = arguments.size() == 2;         // PEAK and others have three arguments
     if (smallestTurn < 1 && ! isZigzag)
         return Value::makeInvalidSeries();
     return computeForAllBars (id, arguments);
@@ -337,9 +337,9 @@ Value Evaluator::findTurnsOfChosenPrices (int id, Arguments arguments)
         case 4:  prices = getPrices ("LOW"); secondPrices = getPrices ("HIGH"); break;
         default: return Value::makeInvalidSeries();
     }
-    KernelCall call = makeKernelCall (arguments);
+    KernelCall call = makeKernelCall (arguments);        // passes smallestTurn on as argument2
     call.argument1 = { .values = prices };
-    call.argument4 = { .values = secondPrices };
+    call.argument4 = { .values = secondPrices };         // where the kernel expects them, or null
     return runKernel (*kernel, call);
 }
 
@@ -348,7 +348,7 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return Value::makeInvalidSeries();
-    const KernelInput highsAndLength { .values = getPrices ("HIGH"), .number = arguments[0].number };
+    const KernelInput highsAndLength { .values = getPrices ("HIGH"), .number = arguments[0].number };  // an argument has room for both
     const KernelInput lowsAndStep { .values = getPrices ("LOW"), .number = arguments[1].number };
     const KernelInput limit { .number = arguments[2].number };
     return runKernel (*findKernel (id, Shape::threeNumbers), { .argument1 = highsAndLength, .argument2 = lowsAndStep, .argument3 = limit });
@@ -367,7 +367,7 @@ Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
     return { .values = all.values.subspan (skippedCount, count), .firstNumber = first };
 }
 
-// The elements of an array, or the values of a series from its first one on, for the caller to change. Formulas number them from 1.
+// The elements of an array, or the values of a series from its first one on, for the caller to change. Formulas number elements and bars from 1.
 Evaluator::Elements Evaluator::getAllElements (Variable& variable)
 {
     if (variable.isArray)

@@ -84,7 +84,7 @@ Evaluator::Series Evaluator::reuseOrMakeSeries (const Value& left, const Value& 
     return makeSeries();
 }
 
-// Applies OR to two series, or to a series and a number. Missing values count as 0, but an invalid series leaves the other side as it is.
+// Applies OR to two series, or to a series and a number. If one of two series begins later, zeros fill the gap. If one is invalid, gives the other.
 Value Evaluator::applyOrToSeries (Value& left, Value& right)
 {
     if (left.isInvalidSeries())

@@ -25,9 +25,9 @@ int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 
 int64_t getPeriodNumber (int64_t endOfBar, int period)
 {
     if (period == minuteBars)
-        return divideDown (endOfBar, 60);
-    if (isWithinDay (period))                            // numbers the five minutes in which the last second of the bar lies
-        return divideDown (endOfBar - 1, 300);
+        return divideDown (endOfBar, 60);                // each of these bars has a number of its own
+    if (isWithinDay (period))                            // five minutes are short enough to tell longer bars apart, too
+        return divideDown (endOfBar - 1, 300);           // the same number for bars that end at 9:31 and at 9:35
     const MarketTime date (endOfBar);
     switch (period)
     {
@@ -114,29 +114,29 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
             ++other;
         found.push_back (other);
         if (other != lastOther && getPeriodNumber (other->time, period) == periodNumber)
-            ++other;
+            ++other;                                     // should the next bar have the same number, it gets the next one of the other bars
     }
     return found;
 }
 
-// Numbers the period in which a bar begins. Within a day, it counts steps of five minutes: the hour from 9:30 begins in that from 9:30 to 9:35.
-int64_t getPeriodNumberOfStart (const v1::HisQuote& bar, int period, int otherPeriod)
+// The end of a bar's first part, which is as long as the shorter one of both periods: with an hour and five minutes, 9:35 for the hour from 9:30.
+int64_t getEndOfFirstPart (const v1::HisQuote& bar, int period, int otherPeriod)
 {
-    const int64_t length = getLengthWithinDay (period), otherLength = getLengthWithinDay (otherPeriod);
-    const int64_t endOfFirstPart = bar.time - length + std::min (length, otherLength);
-    return getPeriodNumber (endOfFirstPart, std::max (period, otherPeriod));
+    const int64_t length = getLengthWithinDay (period), otherLength = getLengthWithinDay (otherPeriod);      // 0 for a day or longer
+    return bar.time - length + std::min (length, otherLength);
 }
 
 // Finds for each bar the latest bar of another length that has begun by then; -1 if none has.
 std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int period, const std::vector<v1::HisQuote>& otherBars, int otherPeriod)
 {
-    const int longerPeriod = std::max (period, otherPeriod);
+    const int longerPeriod = std::max (period, otherPeriod);         // bars of five minutes and of a day are compared by their days
+    const auto getNumber = [longerPeriod] (int64_t endOfBar) { return getPeriodNumber (endOfBar, longerPeriod); };
     std::vector<int> latestBars;
     size_t begunCount = 0;
     for (const auto& bar : bars)
     {
-        const int64_t periodNumber = getPeriodNumber (bar.time, longerPeriod);
-        while (begunCount < otherBars.size() && getPeriodNumberOfStart (otherBars[begunCount], otherPeriod, period) <= periodNumber)
+        const int64_t periodNumber = getNumber (bar.time);
+        while (begunCount < otherBars.size() && getNumber (getEndOfFirstPart (otherBars[begunCount], otherPeriod, period)) <= periodNumber)
             ++begunCount;
         latestBars.push_back (static_cast<int> (begunCount) - 1);
     }

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Signals of trading systems. Charts know a signal by the thickness of its line.
+// Signals of trading systems. The line of a signal always has this thickness.
 struct Signal { std::string_view name; float thickness; std::string_view opposite; };
 constexpr Signal signals[] {
     { "ENTERLONG", 2, "EXITLONG" }, { "EXITLONG", 4, "ENTERLONG" }, { "ENTERSHORT", 8, "EXITSHORT" }, { "EXITSHORT", 16, "ENTERSHORT" } };
@@ -67,7 +67,7 @@ void Evaluator::collectResults()
         if (ownVariables[i].holdsDrawing() && ! isOutput (*formula, i))
             results.push_back (makeResult (ownVariables[i]));
     if (formula->formulaType == formula_types::trading)
-        markSignals();
+        completeSignals();
 }
 
 // Adds an output of the formula to the results, with the name and colour that the formula gives it.
@@ -108,8 +108,8 @@ FormulaLine* Evaluator::findOutput (const CResults& resultsOfRun, std::string_vi
     return nullptr;
 }
 
-// Marks the signals to buy or sell for the chart. If a signal comes again before the opposite one, the repetition is removed.
-void Evaluator::markSignals()
+// Gives the lines of signals to buy or sell their fixed thickness. If a signal comes again before the opposite one, the repetition is removed.
+void Evaluator::completeSignals()
 {
     for (auto& result : results)
     {

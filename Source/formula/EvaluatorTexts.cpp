@@ -127,14 +127,15 @@ Value Evaluator::callTextToNumber (int, Arguments arguments)
     return std::isfinite (number) ? number : 0.0;
 }
 
-// STRFIND (text, part, position): searches a text for a part from a position on. Gives the position of the part, or 0 if it isn't found.
+// STRFIND (text, part, position): searches a text for a part, from a position on. Gives the part's position, counted from 1, or 0 if it isn't found.
 Value Evaluator::callFindText (int, Arguments arguments)
 {
     const std::string &text = arguments[0].text, &part = arguments[1].text;
-    const size_t firstNumber = std::max<size_t> (toLength (arguments[2].number), 1);
-    if (firstNumber > getPositionOfByte (text, text.size()))
+    const size_t firstPosition = std::max<size_t> (toLength (arguments[2].number), 1);
+    const size_t positionAfterEnd = getPositionOfByte (text, text.size());
+    if (firstPosition > positionAfterEnd)
         return 0.0;
-    const size_t found = text.find (part, getByteAtPosition (text, firstNumber));
+    const size_t found = text.find (part, getByteAtPosition (text, firstPosition));
     return found != std::string::npos ? static_cast<double> (getPositionOfByte (text, found)) : 0.0;
 }
 

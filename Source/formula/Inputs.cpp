@@ -176,7 +176,7 @@ static double removeTinyFraction (double value) { return std::abs (value - std::
 // Writes a parameter's value as the user has typed it: 0.1 for the stored 0.100000001.
 std::string formatParamValue (double stored)
 {
-    const double typed = recoverTypedNumber (static_cast<float> (stored));
+    const double typed = getNumberAsTyped (static_cast<float> (stored));
     std::string text = std::to_string (removeTinyFraction (typed));       // to_string alone would round 1.0000008 up to 1.000001
     text.erase (text.find_last_not_of ('0') + 1);
     if (text.ends_with ('.'))

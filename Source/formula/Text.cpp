@@ -170,7 +170,7 @@ std::string toUpperAscii (std::string_view text)
 }
 
 // Gives back the number that a user has typed, such as 0.1, from its less exact stored form, such as 0.100000001.
-double recoverTypedNumber (float stored)
+double getNumberAsTyped (float stored)
 {
     const bool isWhole = stored == std::trunc (stored);                  // NOLINT: exactly
     if (isWhole || ! std::isnormal (stored))

@@ -11,4 +11,4 @@ std::string toPinyinInitials (std::string_view text, size_t maxLetters = 7);    
 std::string toUpperAscii (std::string_view text);
 
 // The number that a user has typed, of which formulas store only the single precision.
-double recoverTypedNumber (float stored);
+double getNumberAsTyped (float stored);
