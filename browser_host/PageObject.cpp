@@ -149,7 +149,7 @@ std::string keepOrFindText (const std::string& function, GPtrArray* arguments)
     return {};
 }
 
-// Gives a page a text about the user or the program, or one that the page has kept.
+// Gives a page a text about the user or the program. A page can also store texts of its own here, and get them back.
 std::string getTextForPage (const std::string& function, JSCContext* context, GPtrArray* arguments)
 {
     if (function == "getUserInfo")    return mainProgramData["userInfo"];

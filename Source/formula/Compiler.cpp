@@ -93,11 +93,11 @@ int FuncParser::emit (Instruction instruction)
     return getPosition() - 1;
 }
 
-// Adds an instruction that uses a variable, and gives its position in the formula.
-size_t FuncParser::emitVariable (int opcode, size_t variable, bool subscriptBit, bool elementBit)
+// Adds an instruction that uses a variable, and gives its position in the formula. What the two flags mean is different for each opcode.
+size_t FuncParser::emitVariable (int opcode, size_t variable, bool firstFlag, bool secondFlag)
 {
-    const int position = emit (Instruction::withVariable (opcode, static_cast<int> (variable), subscriptBit, elementBit));
-    instructionsWithVariables.push_back (position);
+    const int position = emit (Instruction::withVariable (opcode, static_cast<int> (variable), firstFlag, secondFlag));
+    instructionsWithVariables.push_back (position);   // variables get their final numbers when the whole formula has been read
     return static_cast<size_t> (position);
 }
 
@@ -187,11 +187,11 @@ void FuncParser::addOutput (const CVariableTable& variable)
     formula.outputs.back().name = variable.name;
 }
 
-// Adds a variable that only the formula itself uses. In variableSlots, its number has the bit intermediateSlot, and the number of an output doesn't.
+// Adds a variable that only the formula itself uses. These variables are numbered 0, 1, 2 and so on.
 void FuncParser::addIntermediate (const CVariableTable& variable)
 {
     constexpr char endOfName = '\xff';
-    const auto countWithoutOutputs = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());
-    formula.variableSlots.push_back (countWithoutOutputs | CFormula::intermediateSlot);
+    const auto intermediateNumber = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());
+    formula.variableSlots.push_back (intermediateNumber | CFormula::intermediateSlot);      // the bit tells it from an output with the same number
     formula.variableNames += variable.name + endOfName;
 }

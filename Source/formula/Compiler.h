@@ -69,7 +69,7 @@ private:
 
     // Instructions
     int emit (Instruction instruction);
-    size_t emitVariable (int opcode, size_t variable, bool subscriptBit = false, bool elementBit = false);
+    size_t emitVariable (int opcode, size_t variable, bool firstFlag = false, bool secondFlag = false);
     void emitElementLoad (size_t variable) { emitVariable (opLoadVariable, variable, true); }
     void emitStore (size_t index, bool isOutput = false, bool isElement = false) { emitVariable (opStoreVariable, index, ! isOutput, isElement); }
     void emitArrayFill (size_t variable) { emitVariable (opFillArray, variable, true); }

@@ -256,8 +256,8 @@ public:
         std::fill (ringBuffer, ringBuffer + beginOfText, ' ');
         for (int i = 0; i < maxMatchLength; ++i)
             loadNextByte();                              // to the places from beginOfText on
-        for (int place = beginOfText - 1; place >= beginOfText - maxMatchLength; --place)
-            addPlaceAndFindMatch (place);                // lets matches begin at the last blanks. Earlier ones would match nothing else
+        for (int distance = 1; distance <= maxMatchLength; ++distance)
+            addPlaceAndFindMatch (beginOfText - distance);       // the text may repeat these blanks, at most maxMatchLength at once
         addPlaceAndFindMatch (beginOfText);              // finds the match for the first byte of the text
     }
 
@@ -321,7 +321,7 @@ private:
     void addToTreeAndFindMatch (int& root, int place)
     {
         if (root == none)
-            return attach (root, place);
+            return setBranch (root, place);
         const int otherPlace = root;
         const int equalBytes = countEqualBytes (place, otherPlace);
         keepBetterMatch ({ .length = equalBytes, .distance = getDistance (otherPlace, place) });
@@ -367,19 +367,19 @@ private:
     // Puts a node in the place of another one in a binary search tree, with the same parent and children.
     void replaceNode (int node, int replacement)
     {
-        attach (nodes[replacement].left, nodes[node].left);
-        attach (nodes[replacement].right, nodes[node].right);
+        setBranch (nodes[replacement].left, nodes[node].left);
+        setBranch (nodes[replacement].right, nodes[node].right);
         replaceSubtree (node, replacement);
     }
 
     // Puts another node, with all nodes below it, on the branch of this one.
     void replaceSubtree (int node, int replacement)
     {
-        attach (*nodes[node].branch, replacement);
+        setBranch (*nodes[node].branch, replacement);
         nodes[node].branch = nullptr;
     }
 
-    void attach (int& branch, int node)
+    void setBranch (int& branch, int node)
     {
         branch = node;
         nodes[node].branch = &branch;

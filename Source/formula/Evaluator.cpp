@@ -371,7 +371,7 @@ Evaluator::Series Evaluator::findUnusedSeries() const
 {
     for (const auto& series : seriesPool)
         if (isOnlyInPool (series))
-            return std::weak_ptr (series).lock();        // unlike a plain copy, lock() guarantees that other threads have ended reading it
+            return std::weak_ptr (series).lock();        // unlike a copy, lock() has acquire order: all reads by other threads come before it
     return nullptr;
 }
 

@@ -161,8 +161,7 @@ static bool coversBarsOf (const Value& value, const Value& series)
     return value.isNumber() || (hasSeries (value) && Calculation::getFirstBar (value) <= Calculation::getFirstBar (series));
 }
 
-// Prepares IF (condition, yes, no), to be computed when somebody needs the result. Gives nothing if IF has to be computed now: when there are so few
-// bars that waiting saves no time, or when yes or no has no value at some bars of the condition.
+// Prepares IF (condition, yes, no), to be computed when somebody needs the result. Gives nothing if IF has to be computed now.
 std::optional<Value> Evaluator::prepareIf (Arguments arguments)
 {
     const Value &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
@@ -171,11 +170,11 @@ std::optional<Value> Evaluator::prepareIf (Arguments arguments)
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::ifThenElse }, { &condition, &yes, &no }));
 }
 
-// Prepares REF (series, barsBack), which gives each bar an earlier value. The series is computed now. Gives nothing if REF must be computed now, too.
+// Prepares REF (source, barsBack), the source's earlier values, to be copied when somebody needs them. Gives nothing if REF has to be computed now.
 std::optional<Value> Evaluator::prepareRef (Arguments arguments)
 {
     Value &source = arguments[0], &barsBack = arguments[1];
-    finishComputing (source);
+    finishComputing (source);                            // its values must be there, to be copied later
     if (! hasManyBars() || ! source.isValidSeries() || ! barsBack.isNumber())
         return {};
     const auto shift = toCount (barsBack.number);
@@ -227,7 +226,7 @@ void Evaluator::computeBlock (const Calculation& calculation, int firstBar, doub
             continue;
         }
         const Operand* operands = operandStack.pop (step.countOperands());       // they stay readable until the next push
-        // Results before the last one go to intermediateResults. They may replace the first operand there, as each bar is read before it's written.
+        // The last result is the output. Others may replace the first operand: at each bar, the operands are read before the result is written.
         double* target = calculation.isLast (step) ? output : operandStack.getRoomForResult (intermediateResults);
         computeOperator (step, operands, target, count);
         operandStack.push ({ .values = target, .number = 0 });                   // a series, for which the number isn't used

@@ -348,9 +348,9 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return Value::makeInvalidSeries();
-    const KernelInput highsAndLength { .values = getPrices ("HIGH"), .number = arguments[0].number };  // an argument has room for both
-    const KernelInput lowsAndStep { .values = getPrices ("LOW"), .number = arguments[1].number };
-    const KernelInput limit { .number = arguments[2].number };
+    // A kernel has four inputs, each with room for a series and a number. Two series and three numbers only fit if they share inputs.
+    const KernelInput highsAndLength { .values = getPrices ("HIGH"), .number = arguments[0].number };
+    const KernelInput lowsAndStep { .values = getPrices ("LOW"), .number = arguments[1].number }, limit { .number = arguments[2].number };
     return runKernel (*findKernel (id, Shape::threeNumbers), { .argument1 = highsAndLength, .argument2 = lowsAndStep, .argument3 = limit });
 }
 

@@ -21,12 +21,12 @@ constexpr bool isWithinDay (int period) { return period >= minuteBars && period 
 
 int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 3; return divideDown (daysSince1970 - firstSunday, 7); }
 
-// Numbers the minute, the five minutes, the day, the week or the longer period in which a bar ends.
+// Numbers bars by their ends: bars of a minute by the minute, those of 5 to 60 minutes by five minutes, and longer ones by the day, week and so on.
 int64_t getPeriodNumber (int64_t endOfBar, int period)
 {
     if (period == minuteBars)
         return divideDown (endOfBar, 60);                // each of these bars has a number of its own
-    if (isWithinDay (period))                            // five minutes are short enough to tell longer bars apart, too
+    if (isWithinDay (period))                            // bars of 5 to 60 minutes
         return divideDown (endOfBar - 1, 300);           // the same number for bars that end at 9:31 and at 9:35
     const MarketTime date (endOfBar);
     switch (period)
@@ -114,7 +114,7 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
             ++other;
         found.push_back (other);
         if (other != lastOther && getPeriodNumber (other->time, period) == periodNumber)
-            ++other;                                     // should the next bar have the same number, it gets the next one of the other bars
+            ++other;                                     // a bar with the same number is used only once
     }
     return found;
 }

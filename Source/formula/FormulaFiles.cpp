@@ -71,11 +71,11 @@ bool CFormulaMgr::loadFormulas()
     return allRead;
 }
 
-// Loads the user's formulas and settings. Empty groups come only from his file, as he may have deleted some. False if his formulas can't be read.
+// Loads the user's formulas and settings. False if his formulas can't be read.
 bool CFormulaMgr::loadUserFiles()
 {
     for (auto& [type, groupsOfType] : groupTree)
-        groupsOfType.items.clear();                   // groups that have formulas stay, as each formula names its group
+        groupsOfType.items.clear();                   // the user may have deleted some of these groups. His file has those that are left
     const auto readingOfFormulas = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas);
     readArchive (pathOf (commonFile), &CFormulaMgr::readCommonFormulas);
     readArchive (pathOf (paramFile), &CFormulaMgr::readCustomParams);
@@ -244,12 +244,12 @@ bool CFormulaMgr::saveCommonFormulas()
     return true;
 }
 
-// The parameters that the user has chosen for formulas, also for missing ones. Some that were missing at the start may have come back.
+// The parameters that the user has chosen for formulas. Those of a missing formula are kept, as the formula may come back.
 CFormulaMgr::ParamsOfFormulas CFormulaMgr::getCustomParams() const
 {
     ParamsOfFormulas customParams;
     for (const auto& [name, params] : paramsOfMissingAtStart)
-        if (getFormula (name) == nullptr)
+        if (getFormula (name) == nullptr)             // the formula is still missing
             customParams[name] = params;
     for (const auto& formula : collect ([] (auto& candidate) { return candidate.changed; }))
     {

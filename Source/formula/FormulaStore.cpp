@@ -41,17 +41,17 @@ CFormulaMgr* CFormulaMgr::getInstance()
     return instance.get();
 }
 
-// Takes the formulas away from the rest of the program, so that they can be deleted without the mutex: that writes files.
-static std::unique_ptr<CFormulaMgr> takeInstance()
+// Takes the formulas away from all other code at the program's end. The caller deletes them without holding the mutex, as deleting them writes files.
+static std::unique_ptr<CFormulaMgr> takeInstanceAtEnd()
 {
     const std::lock_guard lock (instanceMutex);
     isProgramEnding = true;
-    availableInstance = nullptr;
+    availableInstance = nullptr;                      // the same pointer, which other threads read without the mutex
     return std::move (instance);
 }
 
 // Saves and deletes the formulas at the end of the program.
-void CFormulaMgr::deleteInstance() { takeInstance().reset(); }
+void CFormulaMgr::deleteInstance() { takeInstanceAtEnd().reset(); }
 
 CFormulaMgr::CFormulaMgr (std::string folderToUse) : folder (std::move (folderToUse))
 {
@@ -107,9 +107,9 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
     const std::string word = toUpperAscii (keyword);
     auto found = amongAllFormulas ? getAllFormulas() : collectCommonFormulas();
     std::erase_if (found, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (word) == std::string::npos; });
-    const auto visibleHouseIndicators = getListedFormulas();      // house indicators belong to the program's own services, which may hide some
-    const auto isVisible = [&] (auto& formula) { return std::ranges::find (visibleHouseIndicators, formula) != visibleHouseIndicators.end(); };
-    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && ! isVisible (formula); });
+    const auto listedHouseIndicators = getListedFormulas();       // the formulas of the program's own services, except for hidden ones
+    const auto isListed = [&] (auto& formula) { return std::ranges::find (listedHouseIndicators, formula) != listedHouseIndicators.end(); };
+    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && ! isListed (formula); });
     std::ranges::stable_sort (found, {}, [] (auto& formula) { return formula->getName().size(); });
     return found;
 }

@@ -173,11 +173,11 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
 // Turns 1.0000008 into 1.
 static double removeTinyFraction (double value) { return std::abs (value - std::trunc (value)) < 1e-6 ? std::trunc (value) : value; }
 
-// Writes a parameter's value as the user has typed it: 0.1 for the stored 0.100000001.
+// Writes a parameter's value as the user has typed it, with at most six decimal places: 0.1 for the stored 0.100000001.
 std::string formatParamValue (double stored)
 {
     const double typed = getNumberAsTyped (static_cast<float> (stored));
-    std::string text = std::to_string (removeTinyFraction (typed));       // to_string alone would round 1.0000008 up to 1.000001
+    std::string text = std::to_string (removeTinyFraction (typed));       // 1.0000008 becomes 1. to_string would round it up to 1.000001
     text.erase (text.find_last_not_of ('0') + 1);
     if (text.ends_with ('.'))
         text.pop_back();

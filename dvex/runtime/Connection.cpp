@@ -122,7 +122,7 @@ void Connection::waitUntilConnected (Clock::time_point deadline, std::function<v
 std::string Connection::addMonitor (std::function<void (bool)> monitor)
 {
     const auto key = "monitor " + registrations.newKey();
-    registrations.add (key, std::make_shared<Monitor> (executor, "monitor", "", std::move (monitor)));      // a name for lists, and no details
+    registrations.add (key, std::make_shared<Monitor> (executor, "monitor", "", std::move (monitor)));  // its name in the log, and no label
     return key;
 }
 }

@@ -110,7 +110,7 @@ bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
         return value.IsArray() && areElementsLike (value, example);
     if (example.IsString())
         return value.IsString() || value.IsNumber();
-    return example.IsBool() ? value.IsBool() : value.IsInt64();
+    return example.IsBool() ? value.IsBool() : value.IsInt64();      // all other examples are whole numbers
 }
 
 // Finds a member of an object. Null: the value is no object, or has no such member.

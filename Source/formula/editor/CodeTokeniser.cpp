@@ -174,7 +174,7 @@ std::string takeWord (Source& source)
 
 bool isBeforeColon (Source source) { source.skipWhitespace(); return source.peekNextChar() == ':'; }
 
-// Reads a word and returns its token type: a word of the formula language, a name with the spaces before its colon, or another name.
+// Reads a word and returns its token type: a word of the formula language, a name before a colon, or another name.
 int readWord (Source& source)
 {
     const auto word = takeWord (source);
@@ -184,7 +184,7 @@ int readWord (Source& source)
         return CCodeEditorTokeniser::keyword;
     if (! isBeforeColon (source))
         return CCodeEditorTokeniser::identifier;
-    source.skipWhitespace();
+    source.skipWhitespace();                             // the spaces before the colon become part of the name's token
     return CCodeEditorTokeniser::colonVariable;
 }
 

@@ -286,7 +286,7 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// Stores a formula as it came with the program, if the user has given his version another name, or if both versions are the same again.
+// Stores a formula as it came with the program: beside the user's version if he has renamed his, or in its place if both are the same again.
 void CFormulaEditorComponent::bringBackShippedFormula (const std::string& formerName)
 {
     auto& store = *CFormulaMgr::getInstance();
@@ -298,7 +298,7 @@ void CFormulaEditorComponent::bringBackShippedFormula (const std::string& former
     if (areVersionsSame)
         shipped->isCommon = draft->isCommon;             // It stays in the user's list of common formulas.
     if (isRenamed || areVersionsSame)
-        store.addFormula (shipped);                      // replaces the user's version only if that has the same name
+        store.addFormula (shipped);
 }
 
 // Replaces a stored formula by the user's changed version. If this fails, all stays as it was, and the reason is returned.
@@ -311,7 +311,7 @@ juce::String CFormulaEditorComponent::replaceStoredFormula()
         return "存在同名指标，请修改！"_s;
     draft->isCommon = storedFormula->isCommon;
     store.addFormula (draft);                            // in place of the formula with the same name
-    bringBackShippedFormula (formerName);                // if the user has renamed a formula of the program, or undone all his changes to it
+    bringBackShippedFormula (formerName);                // beside the draft if that has a new name, or in its place if both are the same
     if (! transaction.save())
         return juce::String (transaction.getFailure());
     renameInChartSettings (juce::String (formerName), juce::String (newName));

@@ -110,8 +110,8 @@ double Winner_Calc::findPrice (double wantedSum, int firstBucket, int step) cons
         if (sum > wantedSum)
         {
             const double partTooMuch = (sum - wantedSum) / holdingsHere;
-            return getPrice (bucket - step * partTooMuch);
+            return getPrice (bucket - step * partTooMuch);       // a bucket's holdings count as spread evenly from the previous price to its own
         }
     }
-    return getPrice (bucket);
+    return getPrice (bucket);                         // if all holdings are too few: the next price beyond them
 }

@@ -79,7 +79,7 @@ inline bool isConditionTrue (double condition) { return std::abs (condition) >= 
 // Makes a whole number of one that a formula has computed, which may be a little too small: 4.9999 becomes 5, and -0.05 becomes 0.
 inline std::optional<int> toCount (double number)
 {
-    constexpr float tolerance = 0.1f;
+    constexpr float tolerance = 0.1f;                 // as a float, it is slightly more than 0.1: so 4.9 becomes 5 in spite of rounding errors
     if (! std::isfinite (number) || number < -0.1)
         return {};
     return static_cast<int> (std::min (number + tolerance, 1e9));

@@ -182,7 +182,7 @@ void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, i
         signalBars.pop_back();
 }
 
-// SETVAL (signals, A, N, V): a signal's bar gets its A, or its V if N is 0. Of the next N bars, those without a signal get this V. Others get A.
+// SETVAL (signals, A, N, V): like A, but the N bars after a signal get the V of the signal's bar. Where several signals set a bar, the latest counts.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
@@ -192,7 +192,7 @@ void setBarsAfterSignals (const KernelCall& call, int firstResult)
         removeEndedSignals (activeSignals, call, bar);
         if (isNonZero (signals[bar]))
         {
-            call.out[bar] = getN (call, bar) == 0 ? v[bar] : a[bar];
+            call.out[bar] = getN (call, bar) == 0 ? v[bar] : a[bar];         // earlier signals don't set this bar. If N is 0, it gets its own V
             activeSignals.push_back (bar);
         }
         else if (activeSignals.empty())
@@ -213,7 +213,7 @@ void setBarsBeforeSignals (const KernelCall& call, int firstResult)
         if (! isSignalWithNegativeN)
             continue;
         const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
-        const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);      // later signals have set all bars between these
+        const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);  // later signals have set all from firstBarAlreadySet to signalBar
         for (int64_t bar = start; bar < end; ++bar)
             call.out[bar] = signalValues[signalBar];
         firstBarAlreadySet = std::min (firstBarAlreadySet, start);

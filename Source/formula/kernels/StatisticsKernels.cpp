@@ -139,12 +139,12 @@ template <Deviation kind> double getDeviation (const double* values, int length)
     return toDeviation<kind> (squares, length);
 }
 
-// The slope of a line: 0 if it can be a rounding error, and NaN if a value is missing. Missing values are huge numbers, whose squares are infinite.
-double zeroIfRoundingError (double slope, double mean, double lastValue)
+// The slope of a line through some values: 0 if it can be a rounding error, and NaN (not a number) if a value is missing.
+double zeroIfRoundingError (double slope, double meanValue, double lastValue)
 {
     const double largestRoundingError = 32 * DBL_EPSILON * std::abs (lastValue);
     const double result = std::abs (slope) <= largestRoundingError ? 0 : slope;
-    return nanIfInfinite (result, mean * mean + result * result);
+    return nanIfInfinite (result, meanValue * meanValue + result * result);      // a missing value is a huge number: the squares become infinite
 }
 
 // Fits a straight line to the values (linear regression, by least squares). Returns its slope, or its value at the last of them.
@@ -171,10 +171,10 @@ template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, in
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double factor = 1.0 / length, barsToMiddle = (length - 1) / 2.0, squares = getSquaredBarDistances (length);
+    // slideSums calls this for each bar. To keep rounding errors small, it adds up differences from x[baseBar], and counts bars from baseBar.
     const auto writeResult = [=, out = call.out] (int bar, const LineSums& differencesFromBase, int baseBar)
     {
-        const double baseValue = zeroIfMissing (x[baseBar]);
-        const double mean = baseValue + differencesFromBase.sum * factor;
+        const double mean = zeroIfMissing (x[baseBar]) + differencesFromBase.sum * factor;
         const double middleBar = bar - barsToMiddle;
         const double products = differencesFromBase.sumTimesDistanceFrom (middleBar - baseBar);
         const double slope = zeroIfRoundingError (products / squares, mean, x[bar]);       // the larger x is, the larger are rounding errors

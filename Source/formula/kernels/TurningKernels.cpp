@@ -43,10 +43,10 @@ public:
     }
 
 private:
-    // The high of a bar. Highs near 0 are moved away, as changes are divided by them. A series without highs, such as CLOSE, counts unchanged.
+    // The high of a bar. Highs near 0 are moved away from 0, as changes are divided by them.
     double getHigh (int bar) const
     {
-        if (highs == nullptr)
+        if (highs == nullptr)                         // a series with one value for each bar, such as CLOSE, is stored in `lows` alone
             return lows[bar];
         constexpr double smallestHigh = 0.001;
         return std::abs (highs[bar]) < smallestHigh ? std::copysign (smallestHigh, highs[bar]) : highs[bar];
@@ -75,7 +75,7 @@ private:
     // Until the price has moved from its start by the threshold, each new lowest or highest price replaces the first trough or peak.
     void findFirstMove (int bar)
     {
-        const double startPrice = getStart().value, low = lows[bar], high = getHigh (bar);
+        const double startPrice = lows[firstBar], low = lows[bar], high = getHigh (bar);
         TurningPoint& firstPoint = points.front();
         if (low < lowest)
         {

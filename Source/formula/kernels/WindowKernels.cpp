@@ -151,11 +151,12 @@ WITH_AVX2_VERSION FirstResultBar weightedAverage (const KernelCall& call, int le
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
+    // slideSums calls this for each bar. To keep rounding errors small, it adds up differences from x[baseBar], and counts bars from baseBar.
     const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differencesFromBase, int baseBar)
     {
         const int barWithWeight0 = bar - length;      // each bar's weight is its distance from this one
         const double weightedDifferences = differencesFromBase.sumTimesDistanceFrom (barWithWeight0 - baseBar);
-        out[bar] = zeroIfMissing (x[baseBar]) + weightedDifferences * factor;       // sums of small differences have small rounding errors
+        out[bar] = zeroIfMissing (x[baseBar]) + weightedDifferences * factor;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
     roundResults (call, firstResult);
