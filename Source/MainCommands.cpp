@@ -7,7 +7,7 @@
 #include "widgets/Dialogs.h"
 
 static void passOnToPanels (const ComponentCommand& command) { CComponentMgr::getInstance()->broadcast (command); }
-static void maximizeChart() { CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::maximizeChart).to ("KChart")); }
+static void minimizeChart() { CComponentMgr::getInstance()->postToComponent (ComponentCommand (HubCommand::minimizeChart).to ("KChart")); }
 
 // Carries out what a panel asks of the main window.
 void MainContentComponent::commandArrived (const ComponentCommand& command)
@@ -24,7 +24,7 @@ void MainContentComponent::commandArrived (const ComponentCommand& command)
         case HubCommand::selectSector: passOnChosenSector (command); break;
         case HubCommand::logIn: showRequestedLogin (command); break;
         case HubCommand::changeDay: passOnToPanels (command); break;
-        case HubCommand::maximizeChart: maximizeChart(); break;
+        case HubCommand::minimizeChart: minimizeChart(); break;
         case HubCommand::showPermissionPage: openPermissionPage (command.getInt ("Level", account_levels::paid16)); break;
         case HubCommand::openUserCenterPage: openUrlWithToken (command.getText ("paramter")); break;
         default: break;

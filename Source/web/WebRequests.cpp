@@ -177,7 +177,7 @@ constexpr Action actions[] =
     { "setStyleWithUserCenter", 1, [] (auto& page, const auto& r) { page.setStyleWithUserCenter (r[0].getIntValue()); } },
     { "setBrowserTitle",        1, [] (auto& page, const auto& r) { page.setBrowserTitle (r[0]); } },
     { "SSO_WeChat",             2, [] (auto& page, const auto& r) { page.SSO_WeChat (r[0] == "1", r[1]); } },
-    { "onMaximized",            0, [] (auto&, const auto&) { post (toMainContent (HubCommand::maximizeChart)); } },
+    { "onMaximized",            0, [] (auto&, const auto&) { post (toMainContent (HubCommand::minimizeChart)); } },
     { "onClose",                0, [] (auto& page, const auto&) { page.onClose(); } },
     { "forbidKeyboardSearch",   0, [] (auto& page, const auto&) { page.forbidKeyboardSearch(); } },
     { "setStateWithBack",       1, [] (auto& page, const auto& r) { page.setStateWithBack (r[0]); } },

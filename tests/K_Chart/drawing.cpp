@@ -390,7 +390,7 @@ TEST_F (DrawnLayer, HiddenOnesPressTheButtonAndAStyleIsForAllPeriods)
     auto like = *layer->getCurrentLines().front();
     like.style.colour = 0xff123456;
     like.isHidden = true;
-    layer->restyleAll (like, true);
+    layer->restyleAllOfTool (like, true);
     layer->saveLines();
     EXPECT_TRUE (palette.isHidePressed());
     layer->setPeriod (weekBars);

@@ -173,7 +173,7 @@ TEST_F (KChartTest, keepsWhatIsLaidOverItWhileAnotherViewIsOnShow)
     chart->getPricePane().chooseOverlaySecurity ("SZ000001");
     chart->getPricePane().setCoordinateType (3);
     const int usual = chart->getPricePane().getHeight();
-    chart->getPanes().dragBorder (1, 200);
+    chart->getPaneLayout().dragBorder (1, 200);
     ASSERT_LT (chart->getPricePane().getHeight(), usual);
     const auto again = open (settings, "SH600000", chart->getPageState());
     EXPECT_EQ (again->getPricePane().getHeight(), chart->getPricePane().getHeight());
@@ -640,7 +640,7 @@ TEST_F (KChartTest, givesBackWhatAPreviewReplaced)
     EXPECT_EQ (chart->getShownFormulaNames(), before);
 
     // A formula is renamed and saved while its preview is on show.
-    chart->getIndicators().select (chart->getIndicators().getPanes().back().get());
+    chart->getIndicators().selectPane (chart->getIndicators().getPanes().back().get());
     chart->showFormula (make ("MACD2", "A:CLOSE;"));
     ASSERT_TRUE (store.renameFormula ("MACD", "MACD2"));
     store.addFormula (make ("MACD2", "A:CLOSE;"));
@@ -749,13 +749,13 @@ TEST_F (KChartTest, followsCommands)
     CFormulaMgr::getInstance()->addFormula (make ("below", "A:CLOSE;"));
     auto& indicators = chart->getIndicators();
     chart->showFormulaByName ("below");
-    indicators.select (indicators.getPanes().back().get());
+    indicators.selectPane (indicators.getPanes().back().get());
     send (ComponentCommand (HubCommand::stockChosen).set ("extend", makeKChartParams (-1, "over")));
     EXPECT_TRUE (indicators.getNamesOverCandles().contains ("over")) << "whatever pane is marked";
 
-    send (ComponentCommand (HubCommand::maximizeChart));                         // the web page beside it gets the room
+    send (ComponentCommand (HubCommand::minimizeChart));                         // the web page beside it gets the room
     EXPECT_EQ (chart->getMinimizeMode(), 2);
-    send (ComponentCommand (HubCommand::maximizeChart));
+    send (ComponentCommand (HubCommand::minimizeChart));
     EXPECT_EQ (chart->getMinimizeMode(), 1);
 }
 

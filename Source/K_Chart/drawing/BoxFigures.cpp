@@ -223,11 +223,11 @@ Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float
 // A speech bubble left or right of the tip of its pointer.
 Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
 {
-    const bool isLeftOfTip = pointerStart.x < tip.x, isHigherThanTip = pointerStart.y < tip.y;
+    const bool isLeftOfTip = pointerStart.x < tip.x, doesPointerLeadDown = pointerStart.y < tip.y;
     const float nearX = pointerStart.x, farX = isLeftOfTip ? nearX - width : nearX + width;
     const Point pointerTop (nearX, pointerStart.y - halfPointer), pointerBottom (nearX, pointerStart.y + halfPointer);
-    // The pointer leaves a box that is higher than the tip at its lower corner, and any other box at its upper corner.
-    const float top = isHigherThanTip ? pointerBottom.y - height : pointerTop.y, bottom = top + height;
+    // A pointer that leads down begins at the lower corner of the box, and any other pointer at the upper corner.
+    const float top = doesPointerLeadDown ? pointerBottom.y - height : pointerTop.y, bottom = top + height;
     const juce::Rectangle<float> box (std::min (nearX, farX), top, width, height);
     return { tip, box, { pointerTop, { nearX, top }, { farX, top }, { farX, bottom }, { nearX, bottom }, pointerBottom } };    // around the box
 }

@@ -19,7 +19,7 @@ juce::Colour getPanelInk (const juce::Component& panel)
 }
 }
 
-// A new brush is red and thin. The saved style also has a font, and is read only because the destructor saves the whole style again.
+// A new brush is red and thin. It keeps the other settings of the saved style.
 Brush::Brush()
 {
     style = LineOptionMgr::getInstance()->getOption (freeBrush).value_or (LineOption());

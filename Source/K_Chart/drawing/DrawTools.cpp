@@ -99,9 +99,9 @@ private:
             if (entry.id != current.id)
                 menu.addItem (entry.id, entry.caption, true, false, cutIcon (entry, iconStrip));
         const auto palette = owner.getScreenBounds(), button = getScreenBounds();
-        const juce::Rectangle<int> areaLeftOfMenu (palette.getRight(), button.getY(), 1, 1);
-        const juce::Rectangle<int> areaAboveMenu (button.getX(), button.getY(), 1, palette.getBottom() - button.getY());
-        const auto areaBesideMenu = owner.isUpright ? areaLeftOfMenu : areaAboveMenu;
+        const juce::Rectangle<int> pointAtRightEdge (palette.getRight(), button.getY(), 1, 1);
+        const juce::Rectangle<int> stripToBottomEdge (button.getX(), button.getY(), 1, palette.getBottom() - button.getY());
+        const auto areaBesideMenu = owner.isUpright ? pointAtRightEdge : stripToBottomEdge;
         menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea (areaBesideMenu).withStandardItemHeight (30),
                             toMessageThread (*this, [] (CDrawItem& self, int id) { self.choose (id); }));
     }
@@ -362,9 +362,9 @@ void CDrawLineTools::placeOnPage (juce::Point<int> position)
 
 void CDrawLineTools::parentSizeChanged()
 {
-    placeOnPage (getPosition());
+    placeOnPage (getPosition());                         // keeps the palette within the page
     if (brush != nullptr)
-        brush->setBounds (getParentComponent()->getLocalBounds());
+        brush->setBounds (getParentComponent()->getLocalBounds());               // the user can draw anywhere on the page
     placeBrushPanel();
 }
 

@@ -19,15 +19,15 @@ Line moved (const Line& line, Point way) { return { line.getStart() + way, line.
 Point getShortestWay (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
 Point mirrorAtHeight (float height, Point point) { return { point.x, 2 * height - point.y }; }
 bool isShorterThanPixel (Point way) { return way.getDotProduct (way) < 1; }
-float countParallels (Point from, Point to, Point toNext) { return (to - from).getDotProduct (toNext) / toNext.getDotProduct (toNext); }
+float measureInSteps (Point from, Point to, Point step) { return (to - from).getDotProduct (step) / step.getDotProduct (step); }
 
-// Finds the numbers of the first and the last parallel of a line on the chart. The line itself has the number 0, and the next parallel 1.
-std::pair<int, int> findParallelsOnChart (const Line& line, Point toNextParallel, const FigureChart& chart)
+// Finds the numbers of the first and the last parallel on the chart. The line has the number 0. Each step, at a right angle to it, adds 1.
+std::pair<int, int> findParallelsOnChart (const Line& line, Point step, const FigureChart& chart)
 {
     const Point start = line.getStart(), topLeft, topRight (chart.width, 0), bottomLeft (0, chart.height), bottomRight (chart.width, chart.height);
-    const auto numbersAtCorners = { countParallels (start, topLeft, toNextParallel), countParallels (start, topRight, toNextParallel),
-                                    countParallels (start, bottomLeft, toNextParallel), countParallels (start, bottomRight, toNextParallel) };
-    return { static_cast<int> (std::ceil (std::min (numbersAtCorners))), static_cast<int> (std::floor (std::max (numbersAtCorners))) };
+    const auto stepsToCorners = { measureInSteps (start, topLeft, step), measureInSteps (start, topRight, step),
+                                  measureInSteps (start, bottomLeft, step), measureInSteps (start, bottomRight, step) };
+    return { static_cast<int> (std::ceil (std::min (stepsToCorners))), static_cast<int> (std::floor (std::max (stepsToCorners))) };
 }
 
 // Fills the chart with parallels of a line at equal distances. The parallel next to the line passes through a given point.
@@ -98,8 +98,8 @@ Figure andrewsFork (const FigureInput& input)
     const auto middle = (b + c) / 2.0f;
     figure.addLine (extendRay ({ a, middle }, input.chart));
     addParallelRays (figure, middle - a, b, c, input.chart);
-    figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);                // lengthens the line from c to b, up to the last parallel
-    figure.addLine ({ c, c + (c - middle) }, Figure::Stroke::dashed);                // lengthens the line from b to c in the same way
+    figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);                // lengthens the line from c to b by half
+    figure.addLine ({ c, c + (c - middle) }, Figure::Stroke::dashed);                // lengthens the line from b to c by half
     return figure;
 }
 

@@ -55,11 +55,11 @@ Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float le
     return { line.getPointAlongLine (lengthBeforePattern), visiblePart.getEnd() };
 }
 
-// Joins points by lines, and adds the visible parts of these lines to the path.
+// Joins points by lines, and adds their visible parts to the path. patternLength: of the dashes and gaps that recur, or 0 for solid lines.
 void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> visibleArea, float patternLength)
 {
     Point endOfPath (FLT_MAX, FLT_MAX);                  // nowhere yet
-    float lengthBeforeLine = 0;                          // of all lines before the present one, also of those out of view
+    float lengthBeforeLine = 0;                          // The dashes run on from line to line, also out of view.
     for (size_t i = 1; i < points.size(); ++i)
     {
         const Line line (points[i - 1], points[i]);
@@ -69,7 +69,7 @@ void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::
         {
             if (endOfPath == visiblePart->getStart())
                 continueAlong (path, *visiblePart);
-            else                                         // Begun at the start of a pattern, dashes stay in place when the chart scrolls.
+            else                                         // Dashes that began at the edge of the view would slide along the line when it scrolls.
                 addSeparateLine (path, extendToStartOfPattern (*visiblePart, line, lengthBeforeLine, patternLength));
             endOfPath = visiblePart->getEnd();
         }

@@ -475,7 +475,7 @@ void CLine_Manager::addCalculatedPoints (Line_Data& drawing) const
 void CLine_Manager::mouseMove (const juce::MouseEvent& event)
 {
     if (draft && draft->tool == getActiveDrawingTool())
-        moveDraft (event.position, draft->tool->staysOnBarsWhileDragged());
+        moveDraft (event.position, draft->tool->staysOnVisibleBarsWhileDragged());
     else if (draft)
         cancelDraft();
     updateCursor (event.position);
@@ -539,7 +539,7 @@ void CLine_Manager::followMouse (juce::Point<float> from, juce::Point<float> to)
 {
     constexpr int stepLength = 4;                        // pixels
     const auto way = to - from;
-    const bool mustStayOnBars = getToolOfMovedLine().staysOnBarsWhileDragged();
+    const bool mustStayOnBars = getToolOfMovedLine().staysOnVisibleBarsWhileDragged();
     int steps = 1;
     if (mustStayOnBars)
         steps += (int) way.getDistanceFromOrigin() / stepLength;
@@ -580,12 +580,12 @@ std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool
     return findPointInView (tool, place, /*snapsToPrice*/ false);
 }
 
-// Finds the bar and the price at a place. Returns nothing where the tool's drawings must not go: beside the bars, or left of the visible ones.
+// Finds the bar and price of a dragged point. Returns nothing where the tool's drawings must not go: beside the bars, or left of the visible ones.
 std::optional<KeyPoint> CLine_Manager::findPointInView (const DrawingTool& tool, juce::Point<float> place, bool snapsToPrice) const
 {
     const auto point = findKeyPoint (place, snapsToPrice, /*mustBeOnBar*/ tool.alwaysStaysOnBars());
     const bool isLeftOfVisibleBars = point && point->x < 0;
-    if (isLeftOfVisibleBars && tool.staysOnBarsWhileDragged())
+    if (isLeftOfVisibleBars && tool.staysOnVisibleBarsWhileDragged())
         return std::nullopt;
     return point;
 }
@@ -602,8 +602,8 @@ std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<f
             return std::nullopt;
         points[i] = *newPoint;
     }
-    const auto lastMovedPoint = points[drag->movedPoints.back()];
-    moveOtherPoints (tool, points, lastMovedPoint, getChart());
+    const auto movedPoint = points[drag->movedPoints.back()];
+    moveOtherPoints (tool, points, movedPoint, getChart());                      // some tools keep all points on one bar, or at one price
     return points;
 }
 
@@ -646,10 +646,10 @@ void CLine_Manager::select (std::shared_ptr<Line_Data> line)
     repaint();
 }
 
-// Leaves no drawing selected. A drawing that is being dragged goes back, and a drawing that isn't finished yet is given up.
+// Leaves no drawing selected. Gives up a drag, and a drawing that isn't finished yet.
 void CLine_Manager::deselect()
 {
-    drag.reset();
+    drag.reset();                                        // the new place of a drawing is only saved at the end of a drag
     if (draft)
         cancelDraft();
     select (nullptr);
@@ -709,7 +709,7 @@ void CLine_Manager::onPaletteAction (int id)
 }
 
 // Gives the style of a drawing to all others of its tool.
-void CLine_Manager::restyleAll (const Line_Data& model, bool copiesVisibility)
+void CLine_Manager::restyleAllOfTool (const Line_Data& model, bool copiesVisibility)
 {
     if (lines == nullptr)
         return;

@@ -39,7 +39,7 @@ public:
     std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment
     std::shared_ptr<Line_Data> getSelectedLine() const { return selectedLine; }
     void saveLines() { if (lines != nullptr) lines->saveAndShow(); }             // all charts of the security show the change
-    void restyleAll (const Line_Data& model, bool copiesVisibility);             // all objects of its tool, also of other periods
+    void restyleAllOfTool (const Line_Data& model, bool copiesVisibility);       // all objects of its tool, also of other periods
 
     bool hitTest (int x, int y) override;
     void mouseMove (const juce::MouseEvent& event) override;

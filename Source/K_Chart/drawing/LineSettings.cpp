@@ -225,14 +225,14 @@ private:
 class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
-    // Lists the tools of the lines on the chart, so that the user can change how these lines look. Of the notes, only the selected one is listed.
+    // Lists one line of each tool on the chart. All lines of a tool change together. Notes are lines with a text: only the selected one is listed.
     explicit CSet_Line (CLine_Manager& linesOnChart) : manager (&linesOnChart)
     {
         const auto selected = linesOnChart.getSelectedLine();
         for (const auto& line : linesOnChart.getCurrentLines())
             if (line->id != textNote || line == selected)
                 addEditableLine (line);
-        listedLines = chooseLineOfEachTool (selected);
+        lineOfEachTool = chooseLineOfEachTool (selected);
 
         setLookAndFeel (&look);
         list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
@@ -242,7 +242,7 @@ public:
         addDialogButtons (*this, ok, cancel);
         ok.onClick = [this] { confirm(); };
         setSize (420, 310);
-        const int rowOfSelected = listedLines.indexOf (selected);
+        const int rowOfSelected = lineOfEachTool.indexOf (selected);
         list.selectRow (std::max (0, rowOfSelected));
     }
 
@@ -263,7 +263,7 @@ public:
         setLookAndFeel (nullptr);
     }
 
-    bool isEmpty() const { return listedLines.isEmpty(); }
+    bool isEmpty() const { return lineOfEachTool.isEmpty(); }
 
     void paint (juce::Graphics& g) override { g.fillAll (white); }
 
@@ -301,15 +301,15 @@ private:
     void confirm()
     {
         isConfirmed = true;
-        for (const auto& line : listedLines)             // one of each tool
+        for (const auto& line : lineOfEachTool)
             LineOptionMgr::getInstance()->setOption (line->id, line->style);         // for the next lines of this tool
         if (manager != nullptr)
-            for (const auto& line : editedLines)         // those whose style the user has changed
-                manager->restyleAll (*line, /*copiesVisibility*/ linesWithChangedVisibility.contains (line));     // in all periods
+            for (const auto& line : linesWithChangedStyle)
+                manager->restyleAllOfTool (*line, /*copiesVisibility*/ linesWithChangedVisibility.contains (line));
         endDialog (*this, dialogOk);
     }
 
-    int getNumRows() override { return listedLines.size(); }
+    int getNumRows() override { return lineOfEachTool.size(); }
     juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
 
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override
@@ -320,18 +320,18 @@ private:
             g.fillAll (white);
         g.setColour (textColour);
         g.setFont (makeYaHeiFont (18.0f));
-        drawText (g, nameOf (*findTool (listedLines[row]->id)), 0, 0, width, height, juce::Justification::centred);
+        drawText (g, nameOf (*findTool (lineOfEachTool[row]->id)), 0, 0, width, height, juce::Justification::centred);
     }
 
-    // Each row of the list stands for a tool, with one of its drawings. Shows the style of this drawing, so that the user can change it.
+    // Shows the style of the line that the user has selected in the list, so that he can change it.
     void selectedRowsChanged (int row) override
     {
         if (! juce::isPositiveAndBelow (row, getNumRows()))
             return;
-        const auto edited = listedLines[row];
-        stylePanel = makeStylePanel (*edited);
-        stylePanel->onHideOrShow = [this, edited] { linesWithChangedVisibility.insert (edited); };
-        stylePanel->onChange = [this, edited] { showChange (edited); };
+        const auto line = lineOfEachTool[row];
+        stylePanel = makeStylePanel (*line);
+        stylePanel->onHideOrShow = [this, line] { linesWithChangedVisibility.insert (line); };
+        stylePanel->onChange = [this, line] { showChange (line); };
         addAndMakeVisible (*stylePanel);
         resized();
     }
@@ -357,7 +357,7 @@ private:
     // Gives all drawings of a tool on this chart the style of the edited one. If the user has hidden or shown this one, the others follow.
     void changeAllLike (const std::shared_ptr<Line_Data>& edited)
     {
-        editedLines.insert (edited);
+        linesWithChangedStyle.insert (edited);
         const bool copiesVisibility = linesWithChangedVisibility.contains (edited);
         for (const auto& line : editableLines)
             if (line->hasSameTool (*edited))
@@ -366,10 +366,10 @@ private:
 
     juce::WeakReference<CLine_Manager> manager;
     LoginLookAndFeel look;                               // dark on white
-    juce::Array<std::shared_ptr<Line_Data>> listedLines;                         // the selected one, or else the first
+    juce::Array<std::shared_ptr<Line_Data>> lineOfEachTool;                      // the selected one, or else the first
     std::vector<std::shared_ptr<Line_Data>> editableLines;
     std::vector<Line_Data> originals;                    // what each of editableLines was before
-    std::set<std::shared_ptr<Line_Data>> editedLines, linesWithChangedVisibility;    // by the user
+    std::set<std::shared_ptr<Line_Data>> linesWithChangedStyle, linesWithChangedVisibility;    // by the user
     juce::ListBox list { {}, this };
     std::unique_ptr<CLinePropty_Component> stylePanel;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };

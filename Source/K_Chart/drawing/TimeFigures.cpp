@@ -182,7 +182,7 @@ static void addPeriod (Figure& figure, Point from, Point to, const FigureChart& 
     figure.addLine ({ from, to });
 }
 
-// Adds dashed lines where the next period may end: it may have 0.382 to 2.618 times as many bars as the first one. Bars below 0 go to the left.
+// Adds dashed lines where the next period may end, after 0.382 to 2.618 times as many bars as the first one. Negative numbers lead to the left.
 static void addForecast (Figure& figure, Point start, int barsOfFirst, const FigureChart& chart)
 {
     auto possibleEnd = start;
@@ -192,7 +192,7 @@ static void addForecast (Figure& figure, Point start, int barsOfFirst, const Fig
         possibleEnd.x = start.x + static_cast<float> (bars) * chart.barStep;
         addLineDownFrom (figure, possibleEnd, juce::String (std::abs (bars)), chart, Figure::Stroke::dashed);
     }
-    figure.addLine ({ start, possibleEnd }, Figure::Stroke::dashed);
+    figure.addLine ({ start, possibleEnd }, Figure::Stroke::dashed);             // to the farthest of these ends
 }
 
 // Counts the bars between three points, and shows where a period like the first may end if it begins at the third point.

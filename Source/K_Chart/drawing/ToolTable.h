@@ -37,7 +37,7 @@ struct DrawingTool
 
     bool isDrawnInOneDrag() const { return rule == PointRule::regression; }
     bool alwaysStaysOnBars() const { return staysOnBars == BarRule::always; }
-    bool staysOnBarsWhileDragged() const { return staysOnBars != BarRule::never; }
+    bool staysOnVisibleBarsWhileDragged() const { return staysOnBars != BarRule::never; }
 };
 
 const DrawingTool* findTool (int id);                    // null: no such tool

@@ -14,13 +14,13 @@ void ChartCursor::toFront() { crossHair.toFront (false); barInfoWindow.toFront (
 void ChartCursor::chartMoved()
 {
     if (isCrossHairOn())
-        placeCrossHair (findVisibleSlot(), getCrossHairPosition());
+        placeCrossHair (findBarOfCrossHair(), getCrossHairPosition());
     else if (areAxisLabelsOn)
         updateAxisLabels (page.getMouseXYRelative());
 }
 
 // Which of the bars on show the cross-hair marks. If its bar was scrolled out of sight, it marks the one that is at its place now.
-int ChartCursor::findVisibleSlot() const
+int ChartCursor::findBarOfCrossHair() const
 {
     const int slot = getCrossHairSlot();
     const bool isOnShow = slot >= 0 && slot <= getLastSlot();
@@ -81,7 +81,7 @@ void ChartCursor::hideCrossHair()
     updateLegends();
 }
 
-// Moves the cross-hair by so many bars, to the left if the number is below 0. At the edge, the chart scrolls.
+// Moves the cross-hair by so many bars, to the left if the number is below 0. If it would leave the chart, the chart scrolls by this number.
 void ChartCursor::moveCrossHair (int numBars)
 {
     isCrossHairMovedByMouse = false;
@@ -89,7 +89,7 @@ void ChartCursor::moveCrossHair (int numBars)
     const bool isBeyondEdge = wantedSlot != stopAtEdge (wantedSlot);
     if (isBeyondEdge)
     {
-        bars.setCrossHairSlot (stopAtEdge (wantedSlot)); // scrolling updates the values shown for the bar in this slot
+        bars.setCrossHairSlot (stopAtEdge (wantedSlot)); // needed first: scrolling updates the values of the bar under the cross-hair
         bars.scrollBy (numBars);
     }
     placeCrossHair (stopAtEdge (wantedSlot), getCrossHairPosition());
@@ -118,7 +118,7 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
 void ChartCursor::stepCrossHair (int numBars)
 {
     if (! isCrossHairOn())
-        showCrossHairOnDayOfMinuteWindow();
+        showCrossHairOnDayOfMinuteWindow();              // does nothing if there is no such window
     if (isCrossHairOn())
         moveCrossHair (numBars);
     else

@@ -49,7 +49,7 @@ private:
     int getLastSlot() const;                             // -1 without bars
     int stopAtEdge (int slot) const;                     // the nearest slot on show
     int findSlotAt (juce::Point<float> position) const;
-    int findVisibleSlot() const;
+    int findBarOfCrossHair() const;
     int findOpenDay() const;
     juce::Point<float> getCrossHairPosition() const;
     juce::Point<float> findPlaceOnBar (int slot, juce::Point<float> mouse) const;

@@ -149,7 +149,7 @@ CFormulaBlock* ChartIndicators::findSelected() const
 }
 
 // Selects the pane of the candles or one below: the next indicator that the user chooses comes there. Null: no pane is selected any more.
-void ChartIndicators::select (const juce::Component* selectedPane)
+void ChartIndicators::selectPane (const juce::Component* selectedPane)
 {
     pricePane.setActive (selectedPane == &pricePane);
     for (const auto& pane : panes)
@@ -227,7 +227,7 @@ bool ChartIndicators::showAndSelect (const std::shared_ptr<CFormula>& formula)
 {
     const auto* pane = showChosen (formula);
     if (pane != nullptr)
-        select (pane);
+        selectPane (pane);
     return pane != nullptr;
 }
 

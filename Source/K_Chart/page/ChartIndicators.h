@@ -46,7 +46,7 @@ public:
     void endPreview();
 
     CFormulaBlock* findSelected() const;                 // null: the price pane or none
-    void select (const juce::Component* pane);           // the price pane or one of getPanes(); null: none
+    void selectPane (const juce::Component* pane);       // the price pane or one of getPanes(); null: none
 
     juce::String getValuationRange() const override;     // how far 估值顶底 and 估值方位 look back: "1年"
 
@@ -59,7 +59,7 @@ public:
 
 private:
     void indicatorChanged (const juce::String& name, bool isShownNow) override;
-    void paneSelected (CFormulaBlock& pane) override { select (&pane); }
+    void paneSelected (CFormulaBlock& pane) override { selectPane (&pane); }
     void changeRequested() override { listener.chooseIndicator(); }
     void setRangeInAllPanes (const juce::String& chosen) override;
 

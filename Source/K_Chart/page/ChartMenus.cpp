@@ -150,7 +150,7 @@ void ChartMenus::addDisplayMenus (PopupMenu& menu)
 // Opens the menu for a right click: that of the drawing or the indicator's line that is selected there, else that of the chart.
 void ChartMenus::showAt (juce::Point<int> position)
 {
-    const int pane = chart.getPanes().findPane (position);
+    const int pane = chart.getPaneLayout().findPane (position);
     if (chart.getStockCode().isEmpty() || pane == ChartPanes::none)
         return;
 

@@ -4,7 +4,7 @@
 #include "K_Chart/page/KChart.h"
 #include "widgets/DoubleClicks.h"
 
-static bool isUserDrawing (const CLine_Manager* drawings) { return drawings != nullptr && drawings->isEditingLine(); }
+static bool isDrawingToolInUse (const CLine_Manager* drawings) { return drawings != nullptr && drawings->isEditingLine(); }
 static bool isLeftDoubleClick (const juce::MouseEvent& event) { return event.mods.isLeftButtonDown() && ! isThirdClick (event); }
 
 // The pane of the candles, or the pane below them that has this number.
@@ -39,16 +39,16 @@ void ChartMouse::mouseMove (const juce::MouseEvent& event)
             pane->mouseMove (event.getEventRelativeTo (pane.get()));
         else
             pane->mouseExit (event.getEventRelativeTo (pane.get()));
-    const bool isOnBorder = chart.getPanes().findBorder (position.y) != PaneLayout::noBorder;
+    const bool isOnBorder = chart.getPaneLayout().findBorder (position.y) != PaneLayout::noBorder;
     chart.setMouseCursor (isOnBorder ? juce::MouseCursor::UpDownResizeCursor : juce::MouseCursor::NormalCursor);
-    chart.getCursor().mouseMoved (position);
+    chart.getCursor().mouseMoved (position);             // moves the cross-hair, or the labels on the axes
 }
 
 // The mouse has left the chart, or has only gone to a button of one of its panes.
 void ChartMouse::mouseExit (const juce::MouseEvent&)
 {
     const auto mouse = chart.getMouseXYRelative();
-    const bool isStillOverPanes = chart.reallyContains (mouse, true) && chart.getPanes().getArea().contains (mouse);
+    const bool isStillOverPanes = chart.reallyContains (mouse, true) && chart.getPaneLayout().getArea().contains (mouse);
     if (! isStillOverPanes)
         chart.getCursor().mouseLeft();
 }
@@ -59,30 +59,30 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
     giveKeyboardToChart (event);
     if (isTakenByDrawings (event))
         chart.getPricePane().deselectIndicators();
-    else if (! isUserDrawing (chart.getPricePane().getDrawings()))
+    else if (! isDrawingToolInUse (chart.getPricePane().getDrawings()))          // a tool can only be used on the price pane
     {
         selectPaneAt (event);
         beginDrag (event);
     }
 }
 
-// The chart gets the user's next keys when he presses the mouse on it, or on one of its parts.
+// A press of the mouse on the chart, or on one of its parts, sends the user's next keys to the chart.
 void ChartMouse::giveKeyboardToChart (const juce::MouseEvent& press)
 {
     if (press.eventComponent != &chart)
         chart.mouseDown (press);                         // takes the keyboard, as after a press on the chart itself
-    chart.takeKeysForCrossHairOrTools();
+    chart.takeKeysForCrossHairOrTools();                 // even from a text field elsewhere, so that Escape hides the cross-hair or the tools
 }
 
-// Selects the pane that the user has pressed. The pane may also select the line of an indicator there.
+// Selects the pane that the user has pressed, and the line of an indicator if there is one under the mouse.
 void ChartMouse::selectPaneAt (const juce::MouseEvent& event)
 {
-    const int number = chart.getPanes().findPane (event.getEventRelativeTo (&chart).position.toInt());
+    const int number = chart.getPaneLayout().findPane (event.getEventRelativeTo (&chart).position.toInt());
     if (number == ChartPanes::none)
         return;
     auto& pane = getPane (chart, number);
-    pane.mouseDown (event.getEventRelativeTo (&pane));
-    chart.getIndicators().select (&pane);
+    pane.mouseDown (event.getEventRelativeTo (&pane));   // selects the line
+    chart.getIndicators().selectPane (&pane);
 }
 
 // The left button begins to drag the border between two panes, or to mark a range of bars. Any other press ends the marking of a range.
@@ -90,7 +90,7 @@ void ChartMouse::beginDrag (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).position;
     const bool isLeftButton = event.mods.isLeftButtonDown();
-    draggedBorder = isLeftButton ? chart.getPanes().findBorder ((int) position.y) : PaneLayout::noBorder;
+    draggedBorder = isLeftButton ? chart.getPaneLayout().findBorder ((int) position.y) : PaneLayout::noBorder;
 
     const bool isOnPanes = chart.getCursor().getArea().toFloat().contains (position);
     if (isLeftButton && isOnPanes && draggedBorder == PaneLayout::noBorder)
@@ -106,7 +106,7 @@ void ChartMouse::mouseDrag (const juce::MouseEvent& event)
         return;
     const auto position = event.getEventRelativeTo (&chart).position;
     if (draggedBorder != PaneLayout::noBorder)
-        return chart.getPanes().dragBorder (draggedBorder, (int) position.y);
+        return chart.getPaneLayout().dragBorder (draggedBorder, (int) position.y);
     if (event.mods.isLeftButtonDown())
         chart.getRangeSelection().dragTo (position);
     if (chart.getCursor().isCrossHairOn())
@@ -158,11 +158,11 @@ void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
 
 void ChartMouse::paneDoubleClicked (juce::Point<float> position)
 {
-    const int pane = chart.getPanes().findPane (position.toInt());
+    const int pane = chart.getPaneLayout().findPane (position.toInt());
     if (pane == ChartPanes::candles)
         candlesDoubleClicked (position);
     else if (pane != ChartPanes::none)
-        chart.getPanes().toggleEnlarged (pane);
+        chart.getPaneLayout().toggleEnlarged (pane);
 }
 
 // A double click on a candle opens the minutes of its day. Above or below a candle, it shows or hides the cross-hair.

@@ -17,7 +17,7 @@ void ChartPoints::snapPointToBar (KeyPoint& point) const
     point.time = bars.getBarTime (bar - point.barsAhead);
 }
 
-// Finds the bar and the price for a point on screen. The point may also snap to a price of that bar.
+// Moves a point to the middle of its bar and, if it snaps to prices, to a nearby price of this bar.
 void ChartPoints::screenToKeyPoint (KeyPoint& point, bool snapsToPrice) const
 {
     snapPointToBar (point);

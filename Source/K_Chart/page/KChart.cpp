@@ -281,10 +281,10 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
     {
         case HubCommand::stockChosen:           return selectStock (command);
         case HubCommand::changePeriod:          return selectPeriod (command.getInt ("shortcut") - shortcutOfFirstPeriod);
-        case HubCommand::formulasChanged:       return formulasChanged (command.getText ("GroupName"));
-        case HubCommand::checkFormulas:         return indicators.updateFormulas();
-        case HubCommand::commonFormulasChanged: return indicatorChooser.refreshTabs();
-        case HubCommand::maximizeChart:         return exchangeRoomWithWebPage();
+        case HubCommand::formulasChanged:       return showGroupOrUpdateFormulas (command.getText ("GroupName"));
+        case HubCommand::checkFormulas:         return indicators.updateFormulas();      // some may have been deleted
+        case HubCommand::commonFormulasChanged: return indicatorChooser.refreshTabs();   // the tabs offer the common ones
+        case HubCommand::minimizeChart:         return minimizeOrRestore();
         case HubCommand::showFormula:           return showIndicator (command.getText ("FormulaKey"));
         default: return;
     }
@@ -297,8 +297,8 @@ void QZ_KChart::showIndicator (const juce::String& name)
         indicatorChooser.show (name);
 }
 
-// Shows the group of indicators that the user has chosen for the main chart, or updates the indicators after he has changed formulas.
-void QZ_KChart::formulasChanged (const juce::String& chosenGroup)
+// Shows the group of indicators that the user has chosen for the main chart. If he has chosen none, he has changed formulas.
+void QZ_KChart::showGroupOrUpdateFormulas (const juce::String& chosenGroup)
 {
     if (isMainModule && chosenGroup.isNotEmpty())
         return indicatorChooser.groupChosen (chosenGroup);
@@ -307,7 +307,7 @@ void QZ_KChart::formulasChanged (const juce::String& chosenGroup)
 }
 
 // Minimizes the chart, so that the web page beside it gets more room, or brings the chart back.
-void QZ_KChart::exchangeRoomWithWebPage()
+void QZ_KChart::minimizeOrRestore()
 {
     if (! isBesideWebPage())
         return;
@@ -480,7 +480,7 @@ bool QZ_KChart::viewKeyPressed (const juce::KeyPress& key)
     const bool hasCrossHair = form != Form::small;
     const bool isHandled = zoomKeyPressed (key) || (hasCrossHair && cursor->keyPressed (key));
     if (isHandled)
-        takeKeysForCrossHairOrTools();
+        takeKeysForCrossHairOrTools();                   // so that the chart also gets Escape, which hides the cross-hair or the tools
     return isHandled;
 }
 

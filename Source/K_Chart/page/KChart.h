@@ -37,7 +37,7 @@ public:
     void showFormulaByName (const juce::String& name) { indicators.showByName (name); }
     bool showFormula (const std::shared_ptr<CFormula>& formula) override;
     juce::StringArray getShownFormulaNames() const { return indicators.getNames(); }
-    void deactivatePanes() { indicators.select (nullptr); }
+    void deactivatePanes() { indicators.selectPane (nullptr); }
 
     // What opens from the chart
     void openSecurity();                                 // its minutes; from a small chart its K-lines
@@ -50,7 +50,7 @@ public:
     CK_MainBlock& getPricePane() { return pricePane; }
     ChartIndicators& getIndicators() { return indicators; }
     IndicatorChooser& getChooser() { return indicatorChooser; }
-    ChartPanes& getPanes() { return panes; }
+    ChartPanes& getPaneLayout() { return panes; }
     ChartTitle& getTitle() { return title; }
     ChartCursor& getCursor() { return *cursor; }
     AreaOperator& getRangeSelection() { return *rangeSelection; }
@@ -96,9 +96,9 @@ private:
     void stepSecurity (int step);
     void tellLinkedPanels();
     void showIndicator (const juce::String& name);
-    void formulasChanged (const juce::String& chosenGroup);
+    void showGroupOrUpdateFormulas (const juce::String& chosenGroup);
     bool isBesideWebPage() const { return minimizeMode != noMinimizeButton; }
-    void exchangeRoomWithWebPage();
+    void minimizeOrRestore();
     bool isInScrollingColumn() const { return isInColumn && ! isBesideWebPage(); }
     void showNeighbour (int step);
 

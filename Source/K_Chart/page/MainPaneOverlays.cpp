@@ -122,7 +122,7 @@ void CK_MainBlock::reloadOverlays()
         overlay->getData().subscribe();
 }
 
-// Takes one of the securities off the candles, counted from 1 in the order of the title, or all of them (allOverlays).
+// Removes one of the other securities that are drawn over the candles, or all of them (allOverlays). The first one has the number 1.
 void CK_MainBlock::removeOverlaySecurity (int number)
 {
     if (number == allOverlays)

@@ -107,7 +107,7 @@ void InfoLandMine::newsArrived (const v1::NewsOfDays& newsOfDays)
     refresh();
 }
 
-// Marks the days on show that have news of the security.
+// Marks the days on show that have news of the security. Closes the open list of a day's news if this day has no mark any more.
 void InfoLandMine::refresh()
 {
     const bool canHaveNews = data.getPeriod() == dayBars && ! data.getSecurity().isIndex();
@@ -118,8 +118,8 @@ void InfoLandMine::refresh()
     }
     else
         marks.clear();
-    const bool isDayOfListOnShow = std::ranges::count (marks, dayOfOpenList, &Mark::time) > 0;
-    if (! isDayOfListOnShow)
+    const bool isDayOfOpenListMarked = std::ranges::count (marks, dayOfOpenList, &Mark::time) > 0;
+    if (! isDayOfOpenListMarked)
         closeList();
     repaint();
 }
@@ -181,7 +181,7 @@ void InfoLandMine::mouseMove (const juce::MouseEvent& event)
 
 void InfoLandMine::mouseExit (const juce::MouseEvent&) { startTimer (closeDelay); }
 
-// The mouse has left a mark some moments ago. The open list closes, unless the mouse is on this list or back on its mark.
+// Closes the list of a day's news some moments after the mouse went away, unless the mouse is now on the list or on the mark of the day.
 void InfoLandMine::timerCallback()
 {
     const auto* markUnderMouse = findMark (getMouseXYRelative());

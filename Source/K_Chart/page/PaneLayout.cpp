@@ -19,7 +19,7 @@ double toFraction (juce::Range<int> area, int y)      { return (double) (y - are
 // Sets how many panes stand below the price pane, and gives all panes their usual heights.
 void PaneLayout::setCount (int panesBelow)
 {
-    if (panesBelow == getNumPanesBelow())
+    if (panesBelow == getNumPanesBelowPrice())
         return;
     const auto& heights = usualHeights[panesBelow];
     const double totalHeight = heights.pricePane + panesBelow * heights.otherPane;
@@ -51,9 +51,9 @@ std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
 void PaneLayout::shrinkAllButEnlarged (std::vector<juce::Range<int>>& panes) const
 {
     int top = panes[1].getStart();
-    const int heightOfOthers = (getNumPanesBelow() - 1) * (smallestHeight + borderHeight);
+    const int heightOfOthers = (getNumPanesBelowPrice() - 1) * (smallestHeight + borderHeight);
     const int largeHeight = panes.back().getEnd() - top - heightOfOthers;
-    for (int pane = 1; pane <= getNumPanesBelow(); ++pane)
+    for (int pane = 1; pane <= getNumPanesBelowPrice(); ++pane)
     {
         const int height = pane == enlargedPane ? largeHeight : smallestHeight;
         panes[(size_t) pane] = { top, top + height };
@@ -77,13 +77,14 @@ int PaneLayout::findBorder (juce::Range<int> area, int y) const
 // Moves the border above a pane to the height y. The panes are counted from the top, where the price pane is number 0.
 void PaneLayout::dragBorder (juce::Range<int> area, int lowerPane, int y)
 {
-    if (lowerPane > getNumPanesBelow())                  // the pane was closed during the drag
+    if (lowerPane > getNumPanesBelowPrice())             // the pane was closed during the drag
         return;
-    const bool isBelowPricePane = lowerPane == 1, canKeepEnlargedPane = isBelowPricePane && enlargedPane != noPane;
-    if (canKeepEnlargedPane)
-        resizePricePane (area, y);                       // the enlarged pane keeps nearly all of the room below
+    // The user can enlarge a pane, so that it gets nearly all of the room below the price pane. It stays enlarged if only this room changes.
+    const bool isBelowPricePane = lowerPane == 1, staysEnlarged = isBelowPricePane && enlargedPane != noPane;
+    if (staysEnlarged)
+        resizePricePane (area, y);
     else
-        resizeTwoPanes (area, lowerPane, y);             // both get the heights that the user wants, and no pane stays enlarged
+        resizeTwoPanes (area, lowerPane, y);
 }
 
 // Moves the border between a pane and the one above it to the height y, as far as both have room. No pane stays enlarged.
@@ -104,7 +105,7 @@ void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
 void PaneLayout::resizePricePane (juce::Range<int> area, int y)
 {
     const int bottomOfChart = getPanes (area).back().getEnd();
-    const int smallestY = area.getStart() + smallestHeightWithBorder, largestY = bottomOfChart - getNumPanesBelow() * smallestHeightWithBorder;
+    const int smallestY = area.getStart() + smallestHeightWithBorder, largestY = bottomOfChart - getNumPanesBelowPrice() * smallestHeightWithBorder;
     if (smallestY > largestY)
         return;
     const int height = juce::jlimit (smallestY, largestY, y) - area.getStart();
@@ -137,6 +138,6 @@ void PaneLayout::keepHeights (juce::Range<int> area, const std::vector<juce::Ran
 // Gives a pane below the price pane nearly all of the height there, or takes it back.
 void PaneLayout::toggleEnlarged (int pane)
 {
-    if (getNumPanesBelow() >= 2 && pane >= 1 && pane <= getNumPanesBelow())
+    if (getNumPanesBelowPrice() >= 2 && pane >= 1 && pane <= getNumPanesBelowPrice())
         enlargedPane = enlargedPane == pane ? noPane : pane;
 }

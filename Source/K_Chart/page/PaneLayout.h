@@ -11,7 +11,7 @@ public:
     static constexpr int maxPanes = 8, borderHeight = 2, noBorder = 0, noPane = 0;
 
     void setCount (int panesBelow);
-    int getNumPanesBelow() const { return (int) fractions.size() - 1; }
+    int getNumPanesBelowPrice() const { return (int) fractions.size() - 1; }
     const std::vector<double>& getFractions() const { return fractions; }
     void restoreFractions (const std::vector<double>& former);                   // those of another number of panes don't count
 

@@ -148,7 +148,7 @@ void AreaOperator::runStatisticsDialog()
     QZ_KStatistics statistics;
     statistics.onMove = [this] (RangeMove move) { moveStartOrEnd (move); };
     openStatistics = juce::Component::SafePointer<QZ_KStatistics> (&statistics);
-    showMarkedBars();
+    showRangeAndStatistics();                            // fills openStatistics
     CQZCommonDialog dialog ("区域统计"_s, &statistics);
     dialog.setBounds (placeStatistics (dialog.getBounds()));
     dialog.runModal();
@@ -198,7 +198,7 @@ void AreaOperator::moveToNeighbour (int64_t& startOrEnd, int direction)
         return;
     startOrEnd = data.getBarTime (neighbour);
     keepInSight (neighbour);
-    showMarkedBars();
+    showRangeAndStatistics();
 }
 
 // The marked range now starts or ends at this bar. If the bar is out of sight, the chart shows one bar more on that side.
@@ -212,7 +212,7 @@ void AreaOperator::keepInSight (int index)
 }
 
 // Shows which bars are marked now, on the chart and in the open dialog with their statistics.
-void AreaOperator::showMarkedBars()
+void AreaOperator::showRangeAndStatistics()
 {
     repaint();
     const auto& data = pricePane.getData();
@@ -234,7 +234,7 @@ void AreaOperator::barsChanged()
     else if (isWaitingForEarlierBar)
         moveStartOrEnd (RangeMove::startEarlier);
     else
-        showMarkedBars();
+        showRangeAndStatistics();
 }
 
 // The rectangle on the page that the user has dragged over the bars. While their statistics are open, it is as high as the page.

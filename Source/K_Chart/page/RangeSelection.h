@@ -37,7 +37,7 @@ private:
     void runStatisticsDialog();
     void keepInSight (int index);
     void cancelDrag() { if (state == State::dragging) cancel(); }
-    void showMarkedBars();
+    void showRangeAndStatistics();
 
     juce::Component& page;
     CK_MainBlock& pricePane;

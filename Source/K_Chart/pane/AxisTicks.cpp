@@ -152,11 +152,11 @@ juce::String formatLabel (double number, double unit, int decimals)
     return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals); // whole numbers are cut off, not rounded
 }
 
-// Makes the labels of an axis of prices or volumes. Large numbers are divided by a unit such as 1000, which one of the labels names.
+// Makes the labels of an axis of prices or volumes. Large numbers are divided by a unit such as 1000, and the label at 0 names it.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    addLabelForUnit (values, scale);                     // adds a 0, in place of which formatLabel() names the unit
-    const double unit = getUnit (scale, settings.lotSize);
+    addLabelForUnit (values, scale);                     // adds a 0 for the name of the unit, if there is none
+    const double unit = getUnit (scale, settings.lotSize);                       // of prices, or of numbers of lots
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
     for (const auto& tick : keepReadable (values))

@@ -170,7 +170,7 @@ template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double
         drawText (g, "←"_s + text, std::max (candleX, leftEdge + leftMargin), top, width, height, juce::Justification::centred, true);
 }
 
-// Marks the selected candles with small squares at the open of every third one. When many bars are on show, the squares stand further apart.
+// Shows that the candles are selected: every third one has a small square at its open. When many bars are on show, fewer have one.
 template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) const
 {
     constexpr int size = 4, usualDistance = 3;           // in pixels, and in bars

@@ -267,17 +267,17 @@ void CInsertFunctionComponent::chooseFunction()
 // Places the categories at the left, their functions and a help text at the right, the search box above them, and the buttons below.
 void CInsertFunctionComponent::resized()
 {
-    constexpr int searchBoxWidth = 195, tableHeight = 410, smallestHelpHeight = 100, frameWidth = 1;
+    constexpr int searchBoxWidth = 195, largestTableHeight = 410, smallestHelpHeight = 100, frameWidth = 1;
     auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (30);
     auto buttons = area.removeFromBottom (50).withTrimmedTop (10).withHeight (30);
     cancel.setBounds (buttons.removeFromRight (100));
     ok.setBounds (buttons.withTrimmedRight (10).removeFromRight (100));
     searchBox.setBounds (area.getRight() - searchBoxWidth, 3, searchBoxWidth, 24);
 
-    categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));
+    categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));     // paint() draws a frame around this list
     area.setLeft (area.getX() - frameWidth);             // neighbouring frames share a line
-    helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - tableHeight)));         // with its own frame
-    auto table = area.reduced (frameWidth);
+    helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - largestTableHeight)));  // draws its frame itself
+    auto table = area.reduced (frameWidth);              // paint() draws a frame around the table
     header->setBounds (table.removeFromTop (headerHeight));
     functionList.setBounds (table);
 }

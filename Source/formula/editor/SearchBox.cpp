@@ -130,12 +130,11 @@ void CLookComponent::chooseTypedName()
     const auto name = toSearchText (editor.getText());
     if (name.isEmpty())
         return;
-    constexpr bool ignoreCase = true;
     const auto found = findMatches (name);
-    const int index = found.indexOf (name, ignoreCase);
+    const int index = found.indexOf (name, /*ignoreCase*/ true);
     if (index >= 0)
         choose (found[index]);
-    else if (! list.isVisible())
+    else if (! list.isVisible())                         // the open list offers names that contain the typed text
         tellNothingFound();
 }
 

@@ -33,7 +33,7 @@ enum Number
     logIn = 408,
     repeatSelection = 411,           // sent by a panel to itself
     changeDay = 412,
-    maximizeChart = 750,
+    minimizeChart = 750,
     showPermissionPage = 803,
     openUserCenterPage = 804
 };
