@@ -59,9 +59,9 @@ public:
     const Valuation& valuation() const;
     double medianPe() const;                             // of its industry; 0: none
     double percentAboveMedianPe() const { return 100 * (valuation().pe / medianPe() - 1); }      // below 0: the share is cheaper
-    bool   isPriceToEarningsMeaningful() const { return valuation().pe > 0 && ! profitChangedSign(); }
+    bool   isPriceToEarningsMeaningful() const { return valuation().pe > 0 && ! hasProfitAndLoss(); }
     bool   isPeComparable() const { return isPriceToEarningsMeaningful() && medianPe() > 0; }
-    bool   profitChangedSign() const { return (yearToDate.profit > 0) != (lastWholeYear.profit > 0); }          // then their sum says little
+    bool   hasProfitAndLoss() const { return (yearToDate.profit > 0) != (lastWholeYear.profit > 0); }           // then their sum says little
 
     // The growth of the expected profit or, without a forecast, of the profit so far. Between a profit and a loss it isn't known, and not rated.
     double ratedGrowth() const { return expected ? expected->profitGrowth() : yearToDate.profitGrowth(); }

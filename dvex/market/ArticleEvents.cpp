@@ -512,7 +512,7 @@ void Reporter::describeExecutives()
     const auto trades = exchange.buyers().executiveTradesOf (security.code, today, endOfDay (today));
     if (trades.empty())
         return;
-    const bool haveBought = std::ranges::all_of (trades, isPurchase), areSeveral = trades.size() > 1;
+    const bool haveBought = isPurchase (trades[0]), areSeveral = trades.size() > 1;      // a day with a sale has no other trade
     describeTradesOfExecutives (trades, haveBought ? "增持" : "减持");
     setFlag (haveBought ? Flag ("buys") : Flag ("sells"));
     setFlag ("severalExecutives", areSeveral);

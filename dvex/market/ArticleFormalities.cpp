@@ -23,14 +23,14 @@ bool suits (const Notice& notice, unsigned businesses) { return (notice.unfitBus
 double roundedTo (double step, double money) { return std::max (1.0, std::round (money / step)) * step; }
 } // namespace
 
-// Whether last year's income or profit was above 0, if a notice compares an investment or a subsidy with it.
-static bool hasMoneyFor (Flag notice, const YearFigures& lastYear)
+// Whether the sum of money in a notice can be made up: an investment is a part of last year's income, and a subsidy a part of last year's profit.
+static bool canMakeUpSum (Flag notice, const YearFigures& lastYear)
 {
     if (notice == "cashInvestment")
         return lastYear.income > 0;
     if (notice == "subsidy")
         return lastYear.profit > 0;
-    return true;
+    return true;                                         // other notices need neither
 }
 
 // Chooses the next ordinary notice of a company, such as an invitation to a meeting, or another one if that doesn't suit the company.
@@ -38,7 +38,7 @@ Flag Reporter::chooseNotice() const
 {
     const auto& next = itemInTurn (notices, numberOfNotice (security, today));
     const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
-    if (! hasMoneyFor (next.kind, lastYear))
+    if (! canMakeUpSum (next.kind, lastYear))
         return noticeOfAnyCompany;
     return suits (next, businesses()) ? next.kind : next.substitute;
 }
@@ -47,8 +47,8 @@ Flag Reporter::chooseNotice() const
 void Reporter::makeUpNotice()
 {
     lookUpYearlyResults();
-    const Flag subject = monthsOfBuyback() > 0 ? Flag ("buyback") : chooseNotice();
-    setFlag (subject);
+    const Flag subject = monthsOfBuyback() > 0 ? Flag ("buyback") : chooseNotice();      // 0: no buyback to announce today
+    setFlag (subject);                                   // chooses the sentences of the notice
     makeUpFiguresOf (subject);
 }
 
@@ -229,7 +229,7 @@ void Reporter::describeBuyback()
     const auto start = firstDayOfMonth (monthNumber (today) - monthsOfBuyback()), end = firstDayOfMonth (monthNumber (today));
     const int tradingDays = firstTradingDayFrom (end) - firstTradingDayFrom (start);     // trading days are numbered
     auto days = exchange.dayBars (security.code, static_cast<size_t> (tradingDays), end);
-    std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start || day.volume <= 0; });    // older days replace those without trade
+    std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start; });    // dayBars() has older days in place of those without trade
     const double allShares = allSharesBefore (end), tradableShares = exchange.circulatingSharesOn (security.code, end);
     if (days.empty() || allShares <= 0 || tradableShares <= 0)
         return;

@@ -221,7 +221,7 @@ void Reporter::describeMarketInDetail()
         describeIndustries();
 }
 
-// Finds what an article can say of how an index opened or closed, also beside the other indices.
+// Finds what an article can say of how an index opened or closed, and of how the best-known indices did.
 void Reporter::describeIndex()
 {
     describePrice();
@@ -230,11 +230,11 @@ void Reporter::describeIndex()
     describeTrend();
     if (security.code != mainIndex)
         compareWithIndex (mainIndex);
-    describeReportedIndices();
+    describeBestKnownIndices();
 }
 
 // Adds a table of how the best-known indices opened or, in an article after trade, how they closed. Describes the first three of them.
-void Reporter::describeReportedIndices()
+void Reporter::describeBestKnownIndices()
 {
     Exhibit table { .title = "主要指数", .columns = { "名称", "开盘", "涨跌幅" } };
     if (session.isDayOver())
@@ -387,9 +387,9 @@ void Reporter::describeLargeOrders()
     addExhibit ("flows", tableOfFlows (exchange, flows, article.time));
 }
 
-// What institutions bought of a share in all, in yuan; below 0: sold.
-struct InstitutionTrade { ShareWithSeats share; double net = 0; };
+struct InstitutionTrade { ShareWithSeats share; double net = 0; };       // net: for how many yuan institutions bought more than they sold
 
+// Adds up what institutions bought and sold of each share. Its "seats" are its largest traders, among them several institutions under one name.
 static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<ShareWithSeats>& shares)
 {
     std::vector<InstitutionTrade> trades;
@@ -397,8 +397,7 @@ static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<Sha
     {
         double net = 0;
         for (const auto& seat : share.seats)
-            if (seat.name == institutionSeat)
-                net += seat.money;
+            net += seat.name == institutionSeat ? seat.money : 0;        // below 0 for a sale
         if (net != 0)
             trades.push_back ({ share, net });
     }

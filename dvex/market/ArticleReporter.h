@@ -168,7 +168,7 @@ private:
     void describeMarket();
     void describeMarketInDetail();
     void describeIndex();
-    void describeReportedIndices();
+    void describeBestKnownIndices();
     void describeMainIndices (std::span<const Quote> indices);
     void compareMainIndices (std::span<const Quote> indices);
     void describeIndustries();

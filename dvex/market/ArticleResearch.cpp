@@ -128,20 +128,19 @@ public:
         writeHeadline();
     }
 
-    // Finds what the text below the headline needs besides the facts of the headline.
+    // Finds what the text below the headline tells, as far as it wasn't already looked up for the headline.
     void findBody()
     {
         if (! areProspectsKnown())
             describeProspects();
         if (! isKnown ("rating"))
             describeRating();
-        const bool hasDebtsToCompare = company.hasFinancialReport() && company.industry != nullptr && ! hasFlag ("finance");
-        if (hasDebtsToCompare)
+        if (company.hasFinancialReport() && company.industry != nullptr && sellsGoods())
         {
             describeDebts();
             describeUnpaidBillsAndUnsoldGoods();
         }
-        addExhibits (exchange, article, company, facts);
+        addTablesAndChart (exchange, article, company, facts);
     }
 
     ArticleFacts facts;
@@ -170,13 +169,13 @@ private:
     bool keepsEarningMoney() const { return company.isProfitable() && ! latestPeriod().changedSign(); }
     bool keepsLosingMoney() const { return ! company.isProfitable() && ! latestPeriod().changedSign(); }
     bool hasTurnedToProfit() const { return company.isProfitable() && std::isnan (company.ratedGrowth()); }      // from a loss, there is no growth
-    bool hasSteadyProfit() const { return company.isProfitable() && ! company.profitChangedSign(); }
+    bool hasSteadyProfit() const { return company.isProfitable() && ! company.hasProfitAndLoss(); }
     bool isTradingSuspended() const { return company.valuation().day != midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1)); }
     void addTopic (Topic topic) { possibleTopics.push_back (topic); }
     void addTopicIf (bool isTrue, Topic topic) { if (isTrue) addTopic (topic); }
     void addTopicIfNoOther (Topic topic) { addTopicIf (possibleTopics.empty(), topic); }
     // The book value is a topic for companies that only lose money. For one with profits and losses, any other topic is better.
-    void addTopicOfBookValue() { addTopicIf (! company.profitChangedSign() || possibleTopics.empty(), "about_bookValue"); }
+    void addTopicOfBookValue() { addTopicIf (! company.hasProfitAndLoss() || possibleTopics.empty(), "about_bookValue"); }
     void removeOutdatedTopics() { if (! keepsLosingMoney()) possibleTopics.clear(); }    // lasting losses stay a topic
     void addFrequentTopic (Topic topic) { possibleTopics.resize (2 * possibleTopics.size(), topic); }    // half of the papers are about it
     const Period& latestPeriod() const { return company.periods[0]; }       // a quarter, or a whole year if its report is the latest one
@@ -217,7 +216,7 @@ private:
     {
         removeOutdatedTopics();
         describeProspects();
-        if (canHeadlineBeAboutRating())                  // else the rating is only described below the headline
+        if (canHeadlineBeAboutRating())                  // else findBody() does so, for the text below the headline
             describeRating();
         describeNews();
     }
@@ -248,7 +247,7 @@ private:
         setText (forProfitMove, profitMove (period, yearBefore));        // "同比增长5.00%", or "上年同期为净亏损1.25亿元" after a loss
     }
 
-    // Collects the income and the profit of several periods, each compared with the year before.
+    // Fills placeholders in the sentences of a paper, four for each period: its income, how that has changed, its profit, and how that has changed.
     void describeIncomeAndProfit()
     {
         const auto yearBefore = facts.textOf ("yearBefore"), yearBeforeLastWholeYear = yearText (company.lastWholeYearNumber - 1);
@@ -265,10 +264,10 @@ private:
     void describeResults()
     {
         setFlag ("loses", ! company.isProfitable());
-        setFlag ("profitsAndLosses", company.profitChangedSign());
+        setFlag ("profitsAndLosses", company.hasProfitAndLoss());      // such as a loss last year, and a profit in this one
         setFlag ("incomeUp", isIncomeClearlyUp());
         setFlag ("incomeDown", isIncomeClearlyDown());
-        if (latestPeriod().changedSign())
+        if (latestPeriod().changedSign())                // between a profit and a loss, there is no growth in percent
             return describeTurn();
         setText ("incomePercent", shortPercent (growthOfIncome()));
         setText ("profitPercent", shortPercent (latestPeriod().profitGrowth()));
@@ -300,12 +299,12 @@ private:
         }
     }
 
-    // Describes how the profit had changed in the quarter or year before the latest one: for a yearly report on 2025, from 2023 to 2024.
+    // Compares the profit of the quarter or year before the latest one with that of a year earlier: after a yearly report on 2025, 2024 with 2023.
     void describeProfitOfPeriodBefore()
     {
         const auto yearEarlier = company.isReportAnnual() ? yearText (company.latest().year - 2) : samePeriodLastYear;
-        const auto result = periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" : "";    // after a turn, both results are named
-        setText ("moveBefore", result + profitMove (periodBefore(), yearEarlier));
+        const auto result = periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" : "";
+        setText ("moveBefore", result + profitMove (periodBefore(), yearEarlier));       // "同比增长5.00%", or "净利润2.00亿元，上年同期为净亏损1.25亿元"
     }
 
     // Describes the net margin: how much of the income is left as profit, and whether that has changed since the year before.
@@ -606,9 +605,10 @@ private:
     {
         const double earned = company.latest().profitYearToDate, expected = forecast().profit;
         setText ("earnedPart", shortPercent (100 * earned / expected));
-        if (earned >= expected || profitInRestOfLastYear() <= 0)
+        if (earned >= expected || profitInRestOfLastYear() <= 0)         // a comparison in percent needs a profit in the rest of both years
             return;
-        setText ("earnedPartBefore", shortPercent (100 * company.latest().profitYearToDateBefore / forecast().profitOfYearBefore));
+        const double earnedByThisTimeLastYear = company.latest().profitYearToDateBefore;
+        setText ("earnedPartBefore", shortPercent (100 * earnedByThisTimeLastYear / forecast().profitOfYearBefore));
         describeRestOfYear (expected - earned);
     }
 
@@ -673,11 +673,11 @@ private:
         const auto& year = company.lastWholeYear;
         const double deal = year.income * percentOfIncome / 100, companyValue = company.valuation().value;
         setText ("shortDealPart", shortPercent (percentOfIncome));
-        if (companyValue > 0)                            // if new shares are sold for this sum: their part of all shares
-            setText ("dilution", shortPercent (100 * deal / (companyValue + deal)));
+        if (companyValue > 0)
+            setText ("dilution", shortPercent (100 * deal / (companyValue + deal)));      // only named in papers on a sale of new shares
         if (! hasSteadyProfit())
             return;
-        setText ("dealProfit", moneyText (deal * year.profit / year.income));    // if it is an order, and earns as much as others
+        setText ("dealProfit", moneyText (deal * year.profit / year.income));    // only named in papers on an order
         setText ("dealPartOfProfit", shortPercent (100 * deal / year.profit));
     }
 

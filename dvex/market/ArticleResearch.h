@@ -18,5 +18,5 @@ ArticleFacts findPaperFacts (const Exchange& exchange, const Article& article, c
 
 class AnalystView;
 constexpr int tradingDaysOfYear = 240;                   // that valuations are compared over
-void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& view, ArticleFacts& facts);    // ArticleResearchExhibits.cpp
+void addTablesAndChart (const Exchange& exchange, const Article& article, const AnalystView&, ArticleFacts& facts);    // ArticleResearchExhibits.cpp
 } // namespace market

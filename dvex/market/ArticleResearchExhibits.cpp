@@ -74,11 +74,10 @@ Exhibit resultsByQuarter (const AnalystView& company, const std::vector<Report>&
     Exhibit table { .title = "单季业绩", .columns = { "季度", "净利润", "同比", "营业收入", "同比" } };
     for (size_t i = 0; i < 6; ++i)
     {
-        const auto &report = reports[i], &previousReport = reports[i + 1];
-        const auto name = std::to_string (report.year) + "Q" + std::to_string (report.quarter);
-        addPeriod (table, name, lastQuarterOf (report, previousReport));
+        const auto &report = reports[i], &previousReport = reports[i + 1];       // each covers its year so far: a quarter is the difference
+        addPeriod (table, std::to_string (report.year) + "Q" + std::to_string (report.quarter), lastQuarterOf (report, previousReport));
     }
-    table.hasBars = company.isProfitable() && company.yearToDate.isProfitGrowthKnown();
+    table.hasBars = company.isProfitable() && company.yearToDate.isProfitGrowthKnown();    // bars show the growth of the profit
     return company.isProfitable() ? table : withoutProfitGrowth (table);
 }
 
@@ -99,7 +98,7 @@ Exhibit resultsByYear (const AnalystView& company, const std::vector<Report>& re
 } // namespace
 
 // Adds the tables and the chart that stand beside a research paper.
-void addExhibits (const Exchange& exchange, const Article& article, const AnalystView& company, ArticleFacts& facts)
+void addTablesAndChart (const Exchange& exchange, const Article& article, const AnalystView& company, ArticleFacts& facts)
 {
     facts.show ("summary", summaryOf (company, facts.textOf ("rating")));
     if (! company.hasFinancialReport())
@@ -108,7 +107,7 @@ void addExhibits (const Exchange& exchange, const Article& article, const Analys
     const auto reports = exchange.figures().reports (article.code, article.time, reportsOfThreeYears + reportBefore);
     facts.show ("quarters", resultsByQuarter (company, reports));
     facts.show ("years", resultsByYear (company, reports));
-    if (company.industry != nullptr && ! company.profitChangedSign())       // if the sign changed, the ratio of price to profit says little
+    if (company.industry != nullptr && ! company.hasProfitAndLoss())       // with both, the ratio of price to profit says little
         if (auto ratios = chartOfRatios (exchange, article, *company.industry))
             facts.show ("ratios", std::move (*ratios));
 }

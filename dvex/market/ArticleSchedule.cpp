@@ -174,12 +174,12 @@ public:
             addDuringTrade (ArticleKind::alert);
     }
 
-    // Plans what a company announces: its news, and routine such as a meeting.
+    // Plans what a company announces: its affairs, such as a large order that newspapers then write a story about, and formalities such as a meeting.
     void addAnnouncements() const
     {
-        if (hasStory() && ! isStoryAboutInvestors())
+        if (hasStory() && ! isStoryAboutInvestors())     // who buys its share isn't announced by the company
             addAt (minuteOfAnnouncement(), ArticleKind::affair);
-        if (announcesBuyback() || announcesRoutine())
+        if (announcesBuyback() || announcesFormality())
             addBetween (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
     }
 
@@ -248,8 +248,8 @@ private:
     bool hasStory() const { return appearsOn (day, storyInterval, shareHash, seed); }
     bool isStoryAboutInvestors() const { return market::isStoryAboutInvestors (numberOfArticle (about, storyInterval, day)); }
     bool announcesBuyback() const { return monthsOfAnnouncedBuyback (about, day) > 0; }
-    // Companies that buy back their own shares announce routine only in the second half of a month, far from news of the buyback.
-    bool announcesRoutine() const
+    // Companies that buy back their own shares announce formalities only in the second half of a month, far from news of the buyback.
+    bool announcesFormality() const
     {
         const bool isFarFromBuyback = ! buysBack (shareHash) || (day.dateOfMonth >= 16 && day.dateOfMonth <= 27);
         return isFarFromBuyback && appearsOn (day, formalityInterval, shareHash, seed);

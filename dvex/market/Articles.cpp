@@ -334,10 +334,10 @@ static size_t countNeeded (const std::vector<Subject>& subjects, size_t first, s
 Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    const auto enough = countNeeded (subjects, first, count);
+    const auto enough = countNeeded (subjects, first, count);            // this page and one more or, on subjects that are quick to search, all
     if (codes.empty())
     {
-        const std::lock_guard lock (marketMutex);
+        const std::lock_guard lock (marketMutex);        // newestOfMarket() keeps what it finds, for all threads
         return makePage (newestOfMarket (subjects, since, enough), first, count);
     }
     auto entries = entriesSince (codes, subjects, since);
@@ -500,12 +500,12 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
 // Counts the announcements of a company from January up to this one: "2024-017" is the seventeenth of 2024.
 std::string Articles::numberOfAnnouncement (const Article& announcement) const
 {
-    const auto today = beijingMidnight (announcement.time), firstOfJanuary = timeOfDate (yearOf (today), 1, 1);
+    const auto lastDay = beijingMidnight (announcement.time), firstDay = timeOfDate (yearOf (lastDay), 1, 1);
     int64_t number = 0;
-    for (const auto& entry : entriesAbout (exchange.find (announcement.code), Subject::announcement, firstOfJanuary, today))
-        if (! isNewer (entry.article, announcement))
+    for (const auto& entry : entriesAbout (exchange.find (announcement.code), Subject::announcement, firstDay, lastDay))
+        if (! isNewer (entry.article, announcement))     // others may follow on the last day
             ++number;
-    return std::to_string (yearOf (today)) + "-" + withZeros (number, 3);
+    return std::to_string (yearOf (lastDay)) + "-" + withZeros (number, 3);
 }
 
 // Adds a part of an article: a heading after "#", the table or chart that is named after "@" (if there are figures for it), or a paragraph.

@@ -105,14 +105,14 @@ void BlockDays::findMembers (State& state, int indexOrSector) const
         const auto facts = shareDays.facts (shareOf (number), state.day);
         if (isListed (facts))
             state.members.push_back ({ .share = number, .traded = facts.bar.traded, .valueOfPriceStep = valueOfPriceStep (facts),
-                                       .previousClose = facts.bar.previousClose, .units = facts.bar.units, .hasEstimatedMinutes = facts.isFromFile });
+                                       .previousClose = facts.bar.previousClose, .units = facts.bar.units, .hasOnlyWholeDays = facts.isFromFile });
     }
 }
 
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Adds up what the companies of an index or a sector were worth on the days before, and averages their dividends.
+// Adds up what the companies of an index or a sector were worth on three former days, and averages the dividends paid by each of these and by today.
 FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 {
     const double valueOfAll = usualValueOf (indexOrSector);
@@ -133,11 +133,11 @@ FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
 {
     const auto values = findFormerValues (indexOrSector, day);
-    const double pointsPerYuanBeforeDividends = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
-    state.previousClose = std::max (1, pointsOn (values.yesterday, pointsPerYuanBeforeDividends));
-    state.close3Days = pointsOn (values.threeDaysAgo, pointsPerYuanBeforeDividends);
-    state.close5Days = pointsOn (values.fiveDaysAgo, pointsPerYuanBeforeDividends);
-    state.pointsPerValue = pointsPerValue (indexOrSector, values.dividends);
+    const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);     // each dividend raises it
+    state.previousClose = std::max (1, pointsOn (values.yesterday, startingPointsPerYuan));
+    state.close3Days = pointsOn (values.threeDaysAgo, startingPointsPerYuan);
+    state.close5Days = pointsOn (values.fiveDaysAgo, startingPointsPerYuan);
+    state.pointsPerValue = pointsPerValue (indexOrSector, values.dividends);     // for today, as the value still changes
 }
 
 // Prepares an index or a sector for a day, unless that has been done.
@@ -183,7 +183,7 @@ static int64_t amountBefore (int endMinute, const PathView& minutes)
     return amount;
 }
 
-// Adds all that was traded of a company on a day to the opening minute. The minutes of `day` are estimates, but their sum is right.
+// Adds the trade of a whole day to the opening minute, so that all later totals include it: only the sum of the minutes is known, each is a guess.
 static void addToOpening (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
@@ -207,14 +207,14 @@ static void addValues (std::array<int64_t, slotsPerMinute>& values, const BlockM
         values[i] += member.valueOfPriceStep * prices[i];
 }
 
-// Adds the prices of a company in all minutes: what its shares were worth, and how the prices compare with the close of the day before.
+// Adds a company's prices in some minutes, or in the one that still runs: what its shares were worth, and how prices compare with the day before.
 static void addPrices (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
     int minute = sums.firstMinute;
     int latestPrice = includesOpening (sums) ? company.previousClose : minutes[minute - 1].last;
     for (size_t i = 0; i < sums.values.size(); ++i, ++minute)
     {
-        const auto prices = pricesInMinute (minutes, minute, latestPrice);
+        const auto prices = pricesEveryThreeSeconds (minutes, minute, latestPrice);
         latestPrice = prices.back();
         addValues (sums.values[i], company, prices);
         sums.relativePricesEveryMinute[i] += relativePrice (latestPrice, company);
@@ -248,7 +248,7 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day
     const auto& share = shareOf (company.share);
     if (! company.traded)
         return addSteadyPrice (sums, company, company.previousClose);
-    if (company.hasEstimatedMinutes)
+    if (company.hasOnlyWholeDays)                        // its minutes are guesses, and only their sum is right
         return addWholeDay (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
 
     const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, company), lastMinuteOf (sums));
@@ -338,27 +338,27 @@ std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int cou
 
 static Flows flowsInYuan (const Flows& flows, const Units& units) { return flowsInYuan (flows, units, std::reduce (flows.begin(), flows.end())); }
 
-// Adds the money that has flowed into and out of a company by the end of each minute. If its minutes are estimates, the whole day counts in each.
+// Adds to each minute the money that had flowed into and out of a company when the minute ended or, if only whole days are known, on the whole day.
 void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
     if (! company.traded || ! share.hasKnownInvestors())
         return;
-    if (minutes.size() > 1 && ! company.hasEstimatedMinutes)         // otherwise, a single total is enough
+    if (minutes.size() > 1 && ! company.hasOnlyWholeDays)         // otherwise, a single total is enough
         return addFlowsByMinute (minutes, company, day, firstMinute);
 
     const Progress end { .minute = firstMinute + static_cast<int> (minutes.size()) };
-    const auto flowsAtEnd = shareDays.snapshot (share, day, end, ShareDays::withFlows).flows;
+    const auto flowsAtEnd = shareDays.snapshot (share, day, end, ShareDays::withFlows).flows;    // or of the whole day, if only that is known
     addToEach (minutes, flowsInYuan (flowsAtEnd, company.units));
 }
 
-// Adds the money flows of a company from the opening to the end of each minute, from `firstMinute` on. Who bought and who sold is made up.
+// Simulates the money flows of a company since the opening, and adds their total at the end of each minute from `firstMinute` on.
 void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
     const int lastMinute = firstMinute + static_cast<int> (totals.size()) - 1;
     const auto& minutes = minutesOf (share, day, 0, lastMinute);
-    auto flowsSinceOpening = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);
+    auto flowsSinceOpening = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);      // the bar has the totals of the day
     for (int minute = 0; minute <= lastMinute; ++minute)
     {
         flowsSinceOpening.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));
@@ -404,10 +404,10 @@ std::vector<BlockMinute> BlockDays::firstMinutes (State& state, int day, int cou
     const int knownCount = static_cast<int> (state.minutes.size());
     if (knownCount < count)
     {
-        const MinuteSums missingMinutes (knownCount, static_cast<size_t> (count - knownCount));
-        const auto newMinutes = sumUpMinutes (state, day, missingMinutes);
-        for (size_t i = 0; i < newMinutes.values.size(); ++i)
-            state.minutes.push_back (state.makeMinute (newMinutes, i));
+        const MinuteSums emptySums (knownCount, static_cast<size_t> (count - knownCount));        // of the missing minutes
+        const auto sums = sumUpMinutes (state, day, emptySums);
+        for (size_t i = 0; i < sums.values.size(); ++i)
+            state.minutes.push_back (state.makeMinute (sums, i));
     }
     return { state.minutes.begin(), state.minutes.begin() + count };
 }
@@ -416,10 +416,12 @@ std::vector<BlockMinute> BlockDays::firstMinutes (State& state, int day, int cou
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
     if (state.simulatedMinute != now.minute)
-        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));       // this minute alone, up to its end
-    state.simulatedMinute = now.minute;
+    {
+        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));   // simulated once, up to its end
+        state.simulatedMinute = now.minute;
+    }
     const auto priceCountSoFar = static_cast<size_t> (now.threeSecondSlots);
-    const auto valuesSoFar = std::span (state.simulatedSums.values.front()).first (priceCountSoFar);
+    const auto valuesSoFar = std::span (state.simulatedSums.values.front()).first (priceCountSoFar);     // `values` has only this minute
     const auto relativePricesSoFar = std::span (state.simulatedSums.relativePricesEveryThreeSeconds).first (priceCountSoFar);
     auto points = state.pointsInMinute (valuesSoFar);
     points.equalWeightLast = state.equalWeightPoints (relativePricesSoFar.back());
@@ -441,7 +443,7 @@ std::vector<BlockMinute> BlockDays::minutes (int indexOrSector, int day, Progres
 static void setAllPrices (ShareSnapshot& all, int price) { all.open = all.last = all.minuteAgo = all.threeMinutesAgo = all.fiveMinutesAgo = price; }
 
 // Fills in yesterday's price if a share hasn't been traded today. A file only has the latest price of a day, which then stands for all.
-static void completePrices (ShareSnapshot& today, const DayFacts& share)
+static void fillMissingPrices (ShareSnapshot& today, const DayFacts& share)
 {
     if (! today.opened)
         setAllPrices (today, share.bar.previousClose);
@@ -452,7 +454,7 @@ static void completePrices (ShareSnapshot& today, const DayFacts& share)
 static double usualVolumePerMinute (const DayFacts& facts) { return facts.lots5Days * facts.bar.units.sharesPerLot / 5 / minutesAfterAuction; }
 
 // Adds a company's size and profit, its usual trade, and by how much large investors bought more than they sold on the days before.
-static void addSizeProfitAndFormerTrade (BlockSnapshot& sum, const DayFacts& facts, int price)
+static void addSizeProfitAndUsualTrade (BlockSnapshot& sum, const DayFacts& facts, int price)
 {
     sum.circulatingShares += facts.circulatingShares;
     sum.totalShares += facts.totalShares;
@@ -547,7 +549,7 @@ struct MemberSums
 static int64_t valueAtPrice (int price, const DayFacts& company) { return valueOfPriceStep (company) * price; }
 
 // Adds what all shares of a company are worth now, and were worth at the opening and some minutes ago.
-static void addValues (MemberSums& sums, const DayFacts& company, const ShareSnapshot& today)
+static void addMarketValues (MemberSums& sums, const DayFacts& company, const ShareSnapshot& today)
 {
     sums.valueNow += valueAtPrice (today.last, company);
     sums.valueAtOpening += valueAtPrice (today.open, company);
@@ -575,9 +577,9 @@ static void addTrades (BlockSnapshot& sum, const Share& share, const Units& unit
     sum.volume += units.lotsToShares (today.lots);
     sum.amount += units.amountToWholeYuan (today.amount);
     sum.lastVolume += units.lotsToShares (today.lastLots);
-    sum.bought += units.lotsToShares (today.bought);
+    sum.bought += units.lotsToShares (today.bought);     // at the price that a waiting seller asked
     if (share.hasKnownInvestors())
-        sum.flows += flowsInYuan (today, units);
+        sum.flows += flowsInYuan (today, units);         // the money of large and of small investors
 }
 
 // When the latest three seconds of trade ended.
@@ -604,17 +606,17 @@ BlockSnapshot BlockDays::sumUpMembers (int indexOrSector, int day, Progress now,
 void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned wantedFigures) const
 {
     DayFacts company;
-    auto today = shareDays.snapshot (share, day, now, wantedFigures, &company);
+    auto trade = shareDays.snapshot (share, day, now, wantedFigures, &company);          // also fills in `company`
     if (! isListed (company))
         return;
-    completePrices (today, company);
-    addValues (sums, company, today);
-    addSizeProfitAndFormerTrade (sums.snapshot, company, today.last);
-    if (! today.opened)
+    fillMissingPrices (trade, company);
+    addMarketValues (sums, company, trade);              // the points will follow from them
+    addSizeProfitAndUsualTrade (sums.snapshot, company, trade.last);
+    if (! trade.opened)
         return;
     sums.snapshot.opened = true;
-    addTrades (sums.snapshot, share, company.bar.units, today);
-    addChange (sums, share.number, today.last, company.bar.previousClose);
+    addTrades (sums.snapshot, share, company.bar.units, trade);
+    addChange (sums, share.number, trade.last, company.bar.previousClose);
 }
 
 // Prepares an index or a sector for a day. If it has many members, several threads simulate their trade, which is kept for later calls.

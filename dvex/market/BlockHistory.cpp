@@ -138,23 +138,23 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
     return counts;
 }
 
-// Adds what a company was worth on each day, and what was traded of its shares. Dividends are weighted, so that their sum is an average.
-static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double dividendWeight, int presentDay,
-                        DailyModel::Content content)
+// Adds a company's value and trade on each day, and its dividends. These are multiplied by `weight`: the sum for all companies will be an average.
+static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double weight, int presentDay, DailyModel::Content content)
 {
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
-    const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
-    const auto earlierChange = model.capitalChange (share, sums.firstDay - 1);   // since the beginning of 2024, when it had `circulatingShares`
-    const auto shareCounts = countShares (share.circulatingShares * earlierChange.shareFactor, dividends, sums.firstDay, bars.size());
+    const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);  // in money or in new shares
+    const auto changeSince2024 = model.capitalChange (share, sums.firstDay - 1);
+    const double sharesBefore = share.circulatingShares * changeSince2024.shareFactor;   // `circulatingShares` is their number when 2024 began
+    const auto shareCounts = countShares (sharesBefore, dividends, sums.firstDay, bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
         if (content == DailyModel::Content::wholeBars && bars[i].traded)
             sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
-    sums.earlierDividends += dividendWeight * earlierChange.dividends;
+    sums.earlierDividends += weight * changeSince2024.dividends;
     for (const auto& dividend : dividends)
-        sums.on (dividend.day).dividends += dividendWeight * dividend.yield;
+        sums.on (dividend.day).dividends += weight * dividend.yield;
 }
 
 // Adds up what the companies of an index or a sector were worth on each day and what was traded of their shares, and averages their dividends.
@@ -258,7 +258,7 @@ struct CompanyDay
     SlotPrices pricesIn (int minute) const
     {
         if (tradedIn (minute))
-            return pricesInMinute (minutes->view(), minute, priceAfter (minute - 1));
+            return pricesEveryThreeSeconds (minutes->view(), minute, priceAfter (minute - 1));
         SlotPrices prices;
         prices.fill (priceAfter (minute - 1));
         return prices;
@@ -340,14 +340,14 @@ ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 }
 } // namespace
 
-// Finds how a company's shares were traded on a day, and the dividends it had paid, multiplied by its weight in an index or a sector.
+// Finds how a company's shares were traded on a day, and the dividends paid until then. These are multiplied by `weight`, to be averaged later.
 static CompanyDay followCompany (const DailyModel& model, const ShareDays& shareDays, const Share& share, double weight, int day, int presentDay)
 {
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
-    const auto change = model.capitalChange (share, day);                // by new shares and dividends since the beginning of 2024
-    const double shareCount = std::floor (share.circulatingShares * change.shareFactor);
+    const auto changeSince2024 = model.capitalChange (share, day);
+    const double shareCount = std::floor (share.circulatingShares * changeSince2024.shareFactor);        // `circulatingShares`: when 2024 began
     return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valuePerPriceStep (shareCount, bar.units),
-             .previousClose = bar.previousClose, .dividends = weight * change.dividends };
+             .previousClose = bar.previousClose, .dividends = weight * changeSince2024.dividends };
 }
 
 // Finds how the shares of each company in an index or a sector were traded on a day.
@@ -525,13 +525,13 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, i
 // The daily bars of an index or a sector from `first` to yesterday, with the highest and lowest points of `exactDays`.
 std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
-    std::lock_guard exactDaysLock (state.exactDaysMutex);
+    std::lock_guard exactDaysLock (state.exactDaysMutex);                // finding exact points takes long: no two threads do it at once
     const State::HistoryVersion version { presentDay, shareDays.manualTradeCount() };
-    auto days = historyFrom (state, indexOrSector, first, presentDay);
-    completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);
+    auto days = historyFrom (state, indexOrSector, first, presentDay);   // copies the latest days of `state.history`
+    completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);      // changes the copy
     std::lock_guard historyLock (state.historyMutex);
     if (state.hasHistory (version) && state.history.size() >= days.size())       // no user's trade has changed prices in the meantime
-        std::ranges::copy_backward (days, state.history.end());                  // keeps the new points for later calls
+        std::ranges::copy_backward (days, state.history.end());                  // puts the copy back into its place, for later calls
     return days;
 }
 

@@ -24,7 +24,7 @@ struct BlockMember
     int64_t valueOfPriceStep = 0;         // by which all its shares gain when their price rises by one step
     int     previousClose = 0;
     Units   units;
-    bool    hasEstimatedMinutes = false;  // as its file has only whole days
+    bool    hasOnlyWholeDays = false;     // its data comes from a file without minutes
 
     bool isAmountRounded() const { return units.stepsPerYuan != units.sharesPerLot; }    // to whole yuan
 };
@@ -63,7 +63,7 @@ template <typename Sum> Sum sumUp (const auto& members, const Sum& zero, const a
 }
 
 // The latest price of a share after each three seconds of a minute.
-inline SlotPrices pricesInMinute (const PathView& minutes, int minute, int latestPrice)
+inline SlotPrices pricesEveryThreeSeconds (const PathView& minutes, int minute, int latestPrice)
 {
     SlotPrices prices;
     minutes.fillPrices (minute, prices);
