@@ -416,7 +416,7 @@ static Minutes divideLots (int64_t lotsOfDay, const MinuteValues& volumes)
 }
 
 // Makes up the last price of each minute of a simulated day.
-void DayPath::findPrices (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, std::array<int, tradingMinutesPerDay>& prices)
+void DayPath::makeUpPrices (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, std::array<int, tradingMinutesPerDay>& prices)
 {
     const auto plan = planDay (bar, seed, market, kind);
     prices.front() = bar.open;
@@ -426,7 +426,7 @@ void DayPath::findPrices (const DayBar& bar, uint64_t seed, const IntradayShape&
 }
 
 // The last price of a minute of a simulated day. A minute without trade keeps the price before it.
-int DayPath::findPrice (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, int minute)
+int DayPath::makeUpPrice (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, int minute)
 {
     if (minute == closingAuction)
         return bar.close;

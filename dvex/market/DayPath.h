@@ -59,7 +59,7 @@ struct PathView
 {
     const Minute* minutes = nullptr;
     int firstMinute = 0;
-    uint64_t seed = 0;
+    uint64_t seedOfTrades = 0;
     const std::map<int, SlotTrades>* minutesWithManualTrade = nullptr;
     const Minute& operator[] (int minute) const { return minutes[minute - firstMinute]; }
     int  firstPriceOf (int minute) const;                // needs the minute before
@@ -84,8 +84,8 @@ public:
     int  firstPriceOf (int minute) const { return view().firstPriceOf (minute); }
     void fillTrades (int minute, SlotTrades& out) const { view().fillTrades (minute, out); }
 
-    static void findPrices (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, std::array<int, tradingMinutesPerDay>& prices);
-    static int  findPrice (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, int minute);
+    static void makeUpPrices (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, std::array<int, tradingMinutesPerDay>& out);
+    static int  makeUpPrice (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, int minute);
 
 private:
     void writeTotals (DayBar& bar) const;

@@ -118,7 +118,7 @@ int PathView::countSlotsWithTrade (int minute) const
         return static_cast<int> (std::ranges::count_if (*trades, &SlotTrade::hasTrade));
     const auto& m = (*this)[minute];
     if (hasSeveralTrades (minute, m))
-        return static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfPrices (seed, minute)).count());
+        return static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfPrices (seedOfTrades, minute)).count());
     return m.lots > 0 ? 1 : 0;
 }
 
@@ -168,7 +168,7 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
     if (const auto* trades = findStoredTrades (minute))
         std::ranges::transform (*trades, out.begin(), &SlotTrade::lastPrice);
     else if (hasSeveralTrades (minute, m))
-        makeSlotPrices (m, firstPriceOf (minute), seedOfPrices (seed, minute), out);
+        makeSlotPrices (m, firstPriceOf (minute), seedOfPrices (seedOfTrades, minute), out);
     else if (m.lots > 0)
         out.back() = m.last;
 }
@@ -311,7 +311,7 @@ static void makeTrades (const PathView& day, int minuteNumber, SlotTrades& trade
         if (prices[i] != 0)
             trades[i] = { .lastPrice = prices[i], .lots = 1 };
     const auto otherLots = minute.lots - std::ranges::count_if (trades, &SlotTrade::hasTrade);
-    addLots (otherLots, weightsOfTrades (prices, day.seed, minuteNumber), trades);
+    addLots (otherLots, weightsOfTrades (prices, day.seedOfTrades, minuteNumber), trades);
     changePricesToMeetTurnover (minute, day.firstPriceOf (minuteNumber), trades);
 }
 

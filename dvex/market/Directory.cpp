@@ -86,15 +86,15 @@ template <typename Table> int rowOf (const Table& table, std::string_view name)
 
 auto pickOne (const auto& list, Random& random) { return list[static_cast<size_t> (random.below (static_cast<int> (list.size())))]; }
 
-// Makes up whether a board lists companies of an industry: ChiNext only takes young industries, and STAR only those of them that do science.
+// Whether a board lists companies of an industry. ChiNext and STAR want small companies whose shares are expensive compared with their earnings.
 bool isListedOn (Board board, const Industry& industry)
 {
     constexpr unsigned sciences = technology | medicine | energy | material | machinery;
-    const bool isYoung = industry.priceEarnings > 15 && industry.companyValue < 150;     // dear shares, and companies below 15 billion yuan
+    const bool areCompaniesSmall = industry.companyValue < 150;          // in hundred million yuan
     if (board == Board::chiNext)
-        return isYoung;
+        return areCompaniesSmall && industry.priceEarnings > 15;
     if (board == Board::star)
-        return isYoung && industry.priceEarnings >= 20 && (industry.business & sciences) != 0;
+        return areCompaniesSmall && industry.priceEarnings >= 20 && (industry.business & sciences) != 0;
     return true;
 }
 
@@ -162,8 +162,8 @@ double chooseCompanyValue (const Share& share, const Industry& industry, double 
 
 double choosePartInCirculation (Random& random) { return random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.fraction(); }
 
-// Makes up a share's usual price, and how many shares there are.
-void setSize (Share& share, double relativeSize, const Industry& industry, Random& random)
+// Makes up a share's usual price, and how many shares there are. Drawing the random numbers in another order would change all companies.
+void setPriceAndShareCount (Share& share, double relativeSize, const Industry& industry, Random& random)
 {
     constexpr double fewestShares = 6e7;
     const double luckWithPrice = random.normal(), companyValue = chooseCompanyValue (share, industry, relativeSize, random);
@@ -216,9 +216,8 @@ void setProspects (Share& share, const Industry& industry, std::string_view code
     share.losesEveryYear = chooseLosses (share, industry);
     share.isForecast = share.isDemo() || randomFraction (share.key, forForecasts) >= 0.2;
     share.hasResearch = randomBits (hashText (code), forResearch) % 3 == 0;
-    const bool interestsAnalysts = share.isForecast || share.hasResearch;
-    if (! interestsAnalysts && mayLoseSometimes (share, industry))
-        share.mayLoseSomeYears = share.hasResearch = share.isForecast = true;            // such a company always interests analysts
+    if (! share.isForecast && ! share.hasResearch && mayLoseSometimes (share, industry))
+        share.mayLoseSomeYears = share.hasResearch = share.isForecast = true;    // losses in some years draw the attention of analysts
 }
 
 // What lists and searches know of a share, an index or a sector. Its short code leaves out the two letters of the market.
@@ -267,7 +266,7 @@ Share makeShare (const std::string& code, const CodeRange& range, const PresetSh
     const auto& industry = industryTable()[static_cast<size_t> (share.industry)];
     share.hasRiskWarning = chooseRiskWarning (range, industry, preset, random);
     share.limitPercent = share.isOnYoungBoard() ? 20 : share.hasRiskWarning ? 5 : 10;
-    setSize (share, range.companySize, industry, random);
+    setPriceAndShareCount (share, range.companySize, industry, random);
     share.listedDay = chooseListedDay (range, random);
     chooseWaysToTrade (share, random);
     if (preset != nullptr)
@@ -505,7 +504,7 @@ static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Sha
     return sharesByTheme;
 }
 
-// Adds a sector for each theme, and two for the shares that foreign investors may buy, in the order of their codes. The terminal knows those two.
+// Adds a sector for each theme, and two sectors with fixed codes for the shares that foreign investors may buy.
 void Directory::addThemes()
 {
     struct Sector { const char* name; std::vector<int> shares; };
@@ -538,12 +537,12 @@ static std::vector<int> largestOfMarket (const Index& index, const std::vector<c
     return numbers;
 }
 
-// The companies that may belong to an index of large ones, the largest first.
+// The companies that may belong to an index of large ones, the largest first. Shares whose prices are arranged for demonstrations don't count.
 static std::vector<const Share*> sortedBySize (const std::vector<Share>& shares)
 {
     std::vector<const Share*> sorted;
     for (const auto& share : shares)
-        if (isAShare (share) && ! share.hasRiskWarning && hasOrdinaryPrices (share))
+        if (! share.isBShare() && ! share.hasRiskWarning && hasOrdinaryPrices (share))
             sorted.push_back (&share);
     std::ranges::stable_sort (sorted, std::greater(), &Share::usualValue);
     return sorted;

@@ -108,14 +108,14 @@ struct Exchange::Inside
     // The latest moment of today at which the quote of a security may have changed.
     Progress latestChange (const std::string& code, const Present& present) const
     {
-        constexpr Progress startOfDay { 0, 0 }, startOfAuction { 0, 1 }, opening { 1, 0 };
+        constexpr Progress beforeAuction {}, inAuction { .threeSecondSlots = 1 }, opening { .minute = 1 };       // minute 0 is the auction
         if (present.isBeforeAuction())
-            return startOfDay;
+            return beforeAuction;
         if (present.progress.minute == 0)
-            return startOfAuction;
+            return inAuction;                            // quotes stay the same until the auction ends
         const auto* share = directory.findShare (code);
         if (share != nullptr && shares.facts (*share, present.day).isAtRest())
-            return opening;
+            return opening;                              // a share without trade today keeps its quote from the opening on
         auto latest = present.progress;
         if (share != nullptr && share->isTradedAfterHours())
             latest.minute += present.afterHoursMinutes;
@@ -361,7 +361,7 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
     return inside->quotesAt (codes, time, withRanges);
 }
 
-// The price of each share at a time, with other prices of that day.
+// The price of each share at a time, with other prices of that day, in yuan. A `DayBar` counts prices in small steps, and knows how large these are.
 std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes, int64_t time) const
 {
     const auto readPrices = [&] (const Share& share, const DayBar& day, const Present& moment) -> SharePrices
@@ -433,7 +433,7 @@ double Exchange::yearlyDividend (const std::string& code, int64_t time) const
     const auto newestEight = dividends (code, 8);
     for (const auto& dividend : newestEight)
         if (dividend.day <= time && dividend.day > fourteenMonthsAgo)
-            return dividend.cash / (1 + dividend.newSharesPerTen / 10.0);        // for each share, those that came with the dividend included
+            return dividend.cash / (1 + dividend.newSharesPerTen / 10.0);        // per share, counting the new shares that the dividend also gave
     return 0;
 }
 

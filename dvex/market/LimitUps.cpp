@@ -35,10 +35,10 @@ LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
 
 void LimitUps::beginDay (int64_t midnight)
 {
-    latestDay = std::make_shared<Day> (Day { midnight, {}, {} });
+    latestDay = std::make_shared<Day> (Day { .midnight = midnight, .events = {}, .sectors = {} });
     upperLimits = exchange.fieldValues (codes, fieldIds::limitUp);
     sharesOnceAtLimit.clear();
-    changesSeen.reset();
+    changeCountAtLatestUpdate.reset();                   // the new day has not been updated yet
 }
 
 // What has happened today at the upper price limits.
@@ -49,9 +49,9 @@ std::shared_ptr<const LimitUps::Day> LimitUps::today()
     if (latestDay->midnight != midnight)
         beginDay (midnight);
     const auto changes = exchange.changeCount (indexOfAllShares);
-    if (changesSeen != changes)
+    if (changeCountAtLatestUpdate != changes)
         updateLatestDay();
-    changesSeen = changes;
+    changeCountAtLatestUpdate = changes;
     return latestDay;
 }
 
@@ -126,7 +126,7 @@ std::vector<const LimitUps::Share*> LimitUps::rankSharesOnceAtLimit() const
 {
     std::vector<const Share*> leadersFirst;
     for (const auto& [code, share] : sharesOnceAtLimit)
-        if (share.firstTimeAtLimit != 0)
+        if (share.firstTimeAtLimit != 0)                 // 0: its price was at the limit only between two recorded trades
             leadersFirst.push_back (&share);
     const auto rank = [] (const Share* share) { return std::tuple (! share->isAtLimit, -share->daysInRow, share->firstTimeAtLimit); };
     std::ranges::stable_sort (leadersFirst, {}, rank);

@@ -63,7 +63,7 @@ private:
     std::vector<std::string> codes;                  // of all shares
 
     std::mutex mutex;
-    std::optional<uint64_t> changesSeen;             // change count of the market when its trades were looked at last; none: not on this day
+    std::optional<uint64_t> changeCountAtLatestUpdate;           // of the market, when its trades were looked at last; none: not on this day
     std::shared_ptr<const Day> latestDay = std::make_shared<Day>();
     std::vector<double> upperLimits;                 // of the prices, by `codes`
     std::map<std::string, Share> sharesOnceAtLimit;  // by code; those that broke away again, too

@@ -26,7 +26,7 @@ double makeUpTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
 {
     const double usualPart = 0.08 + 0.06 * randomFraction (seedOfDay);
     const auto seedOfMinute = randomBits (seedOfDay, static_cast<uint64_t> (minute.time));
-    const double luck = 0.8 + 0.4 * randomFraction (randomBits (seedOfMinute));
+    const double luck = 0.8 + 0.4 * randomFraction (randomBits (seedOfMinute));  // mixed twice, as changing that would change all amounts
     return std::floor (usualPart * minute.amount * luck);
 }
 
@@ -119,13 +119,13 @@ PositionScores assessToday (const Snapshot& shanghai, const Snapshot& shenzhen, 
              .shenzhenVolume = scoreVolume (shenzhen.quote.volumeRatio, shenzhen.quote.change >= 0) };
 }
 
-// Scores how much speaks for holding shares now. Until the first trade of a day, the day before counts.
+// Scores how much speaks for holding shares now. Before the first trade of a day, the day before is judged if enough earlier days are known.
 PositionScores assessNow (const Exchange& exchange)
 {
     const auto shanghai = exchange.snapshot (shanghaiIndex), shenzhen = exchange.snapshot (shenzhenIndex);
     const auto daysUntilNow = exchange.dayBars (shanghaiIndex, trendDays, exchange.now());
-    const bool hasTradeBegun = shanghai.quote.last > 0;
-    if (! hasTradeBegun && daysUntilNow.size() >= trendDays)
+    const bool hasTradeBegun = shanghai.quote.last > 0, areEnoughDaysKnown = daysUntilNow.size() >= trendDays;
+    if (! hasTradeBegun && areEnoughDaysKnown)
         return assessLastDay (daysUntilNow, shanghai.quote.pe);
     return assessToday (shanghai, shenzhen, daysUntilNow);
 }
@@ -185,7 +185,7 @@ static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, s
 // How many tenths of one's money to hold in shares, on each of the latest days. Today is one of them once trade has begun.
 std::vector<PositionWeight> PositionAdvice::weights (size_t count) const
 {
-    const auto quoteNow = exchange.snapshot (shanghaiIndex).quote;       // also tells roughly how dear shares were on past days
+    const auto quoteNow = exchange.snapshot (shanghaiIndex).quote;       // its price-earnings ratio serves to estimate those of past days
     const bool hasTradeBegun = exchange.now() >= exchange.currentDay() + clock_times::open;
     if (! hasTradeBegun)
         return adviceOfPastDays (exchange, count, quoteNow);

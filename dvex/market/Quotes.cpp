@@ -144,7 +144,7 @@ double valueOf (const Snapshot& snapshot, int fieldId)
 int unitsPerLot (const DayBar& bar) { return 100 / bar.units.sharesPerLot; }
 
 // Makes up how many trades a share has had today: at least one in each slot of three seconds with trade. On busy days, single trades are larger.
-int64_t countTrades (const DayBar& bar, const ShareSnapshot& today)
+int64_t estimateTradeCount (const DayBar& bar, const ShareSnapshot& today)
 {
     const auto lotsOfDay = bar.lots / unitsPerLot (bar), lotsPerTrade = 4 + lotsOfDay / 30000;
     return today.slotsWithTrade + (today.lots - today.slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
@@ -163,7 +163,7 @@ SlotTrades tradesSoFar (const DayPath& day, int minute, Progress progress)
     return trades;
 }
 
-// Adds what was traded in each three-second slot of a minute to a list, and to the totals of the day.
+// Adds what was traded in each three-second slot of a minute to a list, and to the day's totals, from which the number of trades is estimated.
 void addMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& slots, ShareSnapshot& totals, std::vector<v1::Tick>& list)
 {
     int slotNumber = 0;
@@ -172,9 +172,9 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
         ++slotNumber;
         if (! slot.hasTrade())
             continue;
-        const auto tradesBefore = countTrades (bar, totals);
+        const auto tradesBefore = estimateTradeCount (bar, totals);
         addToTotals (slot.lots, 1, totals);              // 1 slot with trade
-        const auto tradesInSlot = countTrades (bar, totals) - tradesBefore;
+        const auto tradesInSlot = estimateTradeCount (bar, totals) - tradesBefore;
         const auto time = slotTime (midnightOf (bar.day), minute, slotNumber);
         list.push_back ({ code, time, bar.units.priceToYuan (slot.lastPrice), bar.units.lotsToShares (slot.lots), tradesInSlot, isAuction (minute) });
     }
@@ -212,14 +212,14 @@ int64_t addLotsAndCountBought (int64_t lots, int price, int64_t mostBought, Volu
 // Adds trades to the volumes of their prices. A given part of their lots was bought, the others were sold.
 void addTrades (const SlotTrades& trades, PartBought part, VolumesByPrice& volumes)
 {
-    int64_t lots = 0, bought = 0;
+    int64_t totalLots = 0, totalBought = 0;              // of all trades so far
     for (const auto& trade : trades)
     {
-        lots += trade.lots;
-        const int64_t toBeBought = part.bought * lots / part.ofLots;
-        bought += addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, toBeBought - bought, volumes);
-        bought += addLotsAndCountBought (trade.lotsAtOtherPrice, trade.otherPrice, toBeBought - bought, volumes);
-        bought += addLotsAndCountBought (trade.lotsAtThirdPrice, trade.thirdPrice, toBeBought - bought, volumes);
+        totalLots += trade.lots;
+        const int64_t totalToBuy = part.bought * totalLots / part.ofLots;    // what `totalBought` lacks is bought from this trade
+        totalBought += addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, totalToBuy - totalBought, volumes);
+        totalBought += addLotsAndCountBought (trade.lotsAtOtherPrice, trade.otherPrice, totalToBuy - totalBought, volumes);
+        totalBought += addLotsAndCountBought (trade.lotsAtThirdPrice, trade.thirdPrice, totalToBuy - totalBought, volumes);
     }
 }
 
@@ -246,7 +246,7 @@ bool isBetween (int price, int one, int other) { return std::min (one, other) < 
 int nextPrice (int price, Direction direction, const DayBar& bar, const ShareSnapshot& today)
 {
     int nearest = levelBeside (price, direction);
-    for (const int specialPrice : { bar.upperLimit, bar.lowerLimit, today.priceOfWaitingOrder })
+    for (const int specialPrice : { bar.upperLimit, bar.lowerLimit, today.priceOfNextTrade })
         if (isBetween (specialPrice, price, nearest))
             nearest = specialPrice;
     return nearest;
@@ -342,7 +342,7 @@ static double demandAtTime (int time, uint64_t seed)
     return drawDemand (seed, latestValue) * (1 - wayToNext) + drawDemand (seed, latestValue + 1) * wayToNext;
 }
 
-// Makes up how much investors want to trade at a price now (1: as usual). It changes every few seconds, but not at all prices at once.
+// Makes up how much investors want to trade at a price now (1: as usual). It changes every few seconds, at other moments for each price.
 static double demandAtPrice (int price, const Present& present, uint64_t seedOfShare)
 {
     const auto seedOfPrice = randomBits (seedOfShare, forOrdersAtPrice, static_cast<uint64_t> (price));
@@ -367,7 +367,7 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
 {
     if (price == noPrice)
         return 0;
-    const int smallestOrder = unitsPerLot (facts.bar);   // 100 shares: 1 lot, or 100 if the day's lots are single shares
+    const int smallestOrder = unitsPerLot (facts.bar);   // 100 shares. A lot has 100, too, but only 1 if the day comes from a file
     const double lotsTradedIn15Seconds = facts.lotsPerMinute / 4;
     double lots = std::max (3.0 * smallestOrder, lotsTradedIn15Seconds);
     if (price == today.last && isPriceLimit (price, facts.bar))
@@ -443,7 +443,7 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     quote.volume = units.lotsToShares (today.lots);
     quote.amount = units.amountToYuan (today.amount);
     quote.averagePrice = averageInSteps (today) / units.stepsPerYuan;
-    quote.tradeCount = countTrades (facts.bar, today);
+    quote.tradeCount = estimateTradeCount (facts.bar, today);
     quote.lastVolume = units.lotsToShares (today.lastLots);
     quote.time = today.lastTime;
     quote.outer = static_cast<double> (units.lotsToShares (today.bought));

@@ -95,7 +95,7 @@ struct ShareDays::State
         addFinishedMinutes (minutes, now.minute);
         ShareSnapshot snapshot = finishedMinutes.sums;
         snapshot.open = openingPrice();
-        snapshot.priceOfWaitingOrder = snapshot.last;
+        snapshot.priceOfNextTrade = snapshot.last;       // a guess: `addRunningMinute` finds the next simulated trade
         if (now < wholeDay && now.threeSecondSlots > 0)
             addRunningMinute (minutes, now, snapshot);
         snapshot.opened = snapshot.lots > 0;
@@ -118,7 +118,7 @@ struct ShareDays::State
         ++snapshot.slotsWithTrade;
     }
 
-    // Adds what was traded in the running minute so far.
+    // Adds what was traded in the running minute so far. The whole minute is simulated in advance, with one entry for each three seconds.
     void addRunningMinute (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
         if (minuteOfLoadedTrades != now.minute)
@@ -131,7 +131,7 @@ struct ShareDays::State
         const auto latest = findLatestTrade (now.minute, tradesSoFar);
         snapshot.lastLots = latest.lots;
         snapshot.lastTime = latest.time;
-        snapshot.priceOfWaitingOrder = findPriceOfWaitingOrder (now.threeSecondSlots, snapshot.last);
+        snapshot.priceOfNextTrade = findPriceOfNextTrade (now.threeSecondSlots, snapshot.last);
     }
 
     // Finds the size and the time of the latest trade in a minute, if there was any. The first slot of three seconds has the number 1.
@@ -144,16 +144,16 @@ struct ShareDays::State
     }
 
     // The price of the order that will be traded next in the running minute, or the last price if there is none.
-    int findPriceOfWaitingOrder (int slotsSoFar, int lastPrice) const
+    int findPriceOfNextTrade (int slotsSoFar, int lastPrice) const
     {
         const auto nextTrade = std::ranges::find_if (loadedTrades.begin() + slotsSoFar, loadedTrades.end(), &SlotTrade::hasTrade);
         return nextTrade != loadedTrades.end() ? nextTrade->lastPrice : lastPrice;
     }
 
-    // Adds to a snapshot how much money large and small orders have moved today so far.
+    // Makes up how much money large and small orders have moved today so far, and how many lots were bought. Adds both to a snapshot.
     void addFlows (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        for (int minute = flowsToEndOfMinute.nextMinute(); minute <= latestMinute (now); ++minute)
+        for (int minute = flowsToEndOfMinute.nextMinute(); minute <= latestMinute (now); ++minute)   // the whole running minute, too
             flowsToEndOfMinute.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
         snapshot.flows = flowsToEndOfMinute.soFar();
         snapshot.bought = flowsToEndOfMinute.lotsBoughtSoFar();
@@ -161,28 +161,28 @@ struct ShareDays::State
             removeRestOfMinute (minutes[now.minute], snapshot);
     }
 
-    // Takes what is still to be traded in the running minute off the money flows of a snapshot, which contain the whole minute.
+    // Reduces the running minute's money flows and purchases in a snapshot, which are those of the whole minute, to their part until now.
     void removeRestOfMinute (const Minute& minute, ShareSnapshot& snapshot) const
     {
-        const auto amountSoFar = snapshot.amount - finishedMinutes.sums.amount, lotsSoFar = snapshot.lots - finishedMinutes.sums.lots;
-        const auto boughtInMinute = flowsToEndOfMinute.lotsBoughtInLatestMinute();
+        const auto amountOfMinuteSoFar = snapshot.amount - finishedMinutes.sums.amount, lotsOfMinuteSoFar = snapshot.lots - finishedMinutes.sums.lots;
+        const auto boughtInWholeMinute = flowsToEndOfMinute.lotsBoughtInLatestMinute();
         snapshot.flows -= flowsToEndOfMinute.ofLatestMinute();
-        snapshot.flows += scaledFlows (flowsToEndOfMinute.ofLatestMinute(), amountSoFar, minute.amount);
+        snapshot.flows += scaledFlows (flowsToEndOfMinute.ofLatestMinute(), amountOfMinuteSoFar, minute.amount);
         if (minute.lots > 0)
-            snapshot.bought -= boughtInMinute - boughtInMinute * lotsSoFar / minute.lots;
+            snapshot.bought += boughtInWholeMinute * lotsOfMinuteSoFar / minute.lots - boughtInWholeMinute;
     }
 
     bool isAheadOf (Progress now) const { return finishedMinutes.nextMinute > now.minute; }
     void reloadAtNextCall() { day = -1; }
     void forgetKeptMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
     bool hasKept (int first, int last) const { return first >= firstKeptMinute && last < endOfKeptMinutes; }
-    PathView viewOfKeptMinutes() const { return { .minutes = keptMinutes.data(), .firstMinute = firstKeptMinute, .seed = seedOfTrades }; }
+    PathView viewOfKeptMinutes() const { return { .minutes = keptMinutes.data(), .firstMinute = firstKeptMinute, .seedOfTrades = seedOfTrades }; }
 
     // How many minutes to keep in advance. At first, this differs from share to share, so that not all need new ones at the same time.
     int countMinutesAhead() const { return endOfKeptMinutes == 0 ? 2 + static_cast<int> (seedOfTrades % 24) : minutesKeptAhead; }
 
     // Keeps the minutes around the present one.
-    void keepMinutes (const PathView& minutes, int presentMinute)
+    void keepMinutesAround (int presentMinute, const PathView& minutes)
     {
         firstKeptMinute = std::max (0, presentMinute - minutesKeptBefore);
         endOfKeptMinutes = std::min (tradingMinutesPerDay, presentMinute + countMinutesAhead());
@@ -249,22 +249,22 @@ std::shared_ptr<const DayPath> ShareDays::minutesOfToday (const Share& share, in
     return state.allMinutes;
 }
 
-// Finds the last price of each minute of a day.
+// Finds the last price of each minute of a day. If the day's minutes aren't stored, the prices are made up.
 void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& pricesOut) const
 {
     const auto storedMinutes = findStoredMinutes (share, bar.day);
     if (storedMinutes == nullptr)
-        return DayPath::findPrices (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share), pricesOut);
+        return DayPath::makeUpPrices (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share), pricesOut);
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
         pricesOut[static_cast<size_t> (minute)] = (*storedMinutes)[minute].last;
 }
 
-// The last price of a minute of a day.
+// The last price of a minute of a day. If the day's minutes aren't stored, it is made up.
 int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) const
 {
     if (const auto storedMinutes = findStoredMinutes (share, bar.day))
         return (*storedMinutes)[minute].last;
-    return DayPath::findPrice (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share), minute);
+    return DayPath::makeUpPrice (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share), minute);
 }
 
 // Gets minutes of the present day: at least those from `first` to `last`, and the one before.
@@ -276,8 +276,8 @@ ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& shar
     if (state.hasKept (minuteBefore, last))
         return { .minutes = state.viewOfKeptMinutes() };
     const auto newMinutes = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
-    state.keepMinutes (newMinutes->view(), last);
-    return { .minutes = newMinutes->view(), .keptAlive = newMinutes };
+    state.keepMinutesAround (last, newMinutes->view());
+    return { .minutes = newMinutes->view(), .owner = newMinutes };       // `state` keeps only some of them, perhaps without `first`
 }
 
 // Copies the minutes of the present day from `first` to `last`, and the minute before `first`. Other threads may replace the originals.
@@ -289,8 +289,8 @@ void ShareDays::copyMinutes (const Share& share, int day, int first, int last, C
     const auto loaded = loadMinutes (state, share, first, last);
     const int minuteBefore = std::max (0, first - 1);
     out.copies.assign (&loaded.minutes[minuteBefore], &loaded.minutes[last] + 1);
-    out.view = { out.copies.data(), minuteBefore, loaded.minutes.seed, loaded.minutes.minutesWithManualTrade };
-    out.ownerOfManualTrades = state.allMinutes;
+    out.view = { out.copies.data(), minuteBefore, loaded.minutes.seedOfTrades, loaded.minutes.minutesWithManualTrade };
+    out.ownerOfManualTrades = state.allMinutes;          // holds the trades that users have entered: `out.view` points to them
 }
 
 // Finds how much a company's capital had changed by an earlier day, by taking the later new shares and dividends off the change until today.
@@ -370,25 +370,26 @@ static void addInflows (DayFacts& facts, const DailyModel& model, const Share& s
     }
 }
 
-// The latest ten days of a share, more if it was suspended, or all days that a file has.
+// The market's latest 10 days for a share. If it was suspended on more than 4 of them, the latest 41, so that enough days with trade are included.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int day)
 {
     if (model.isFromFile (share))
-        return model.days (share, 0, day);
+        return model.days (share, 0, day);               // all days of the file
     auto days = model.days (share, day - 9, day);
-    const bool wasSuspended = std::ranges::count (days, false, &DayBar::traded) > 4;
-    return wasSuspended ? model.days (share, day - 40, day) : days;
+    const auto daysWithoutTrade = std::ranges::count (days, false, &DayBar::traded);
+    return daysWithoutTrade > 4 ? model.days (share, day - 40, day) : days;
 }
 
 // Adds what the circulating shares of a company were worth one, three and five days ago, and which dividends it had paid by then.
-void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange current, const std::vector<DayBar>& days) const
+void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange changeSince2024,
+    const std::vector<DayBar>& days) const
 {
     const auto latestPayments = model.exRights (share, day - std::ranges::max (DayFacts::daysAgo), day);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
         const int earlierDay = day - DayFacts::daysAgo[i];
-        const auto change = capitalChangeUntil (earlierDay, current, latestPayments);
-        const double circulatingShares = share.circulatingShares * change.shareFactor;
+        const auto change = capitalChangeUntil (earlierDay, changeSince2024, latestPayments);
+        const double circulatingShares = share.circulatingShares * change.shareFactor;   // `share` has their number at the start of 2024
         facts.past[i] = { .value = circulatingShares * priceAtEndOf (earlierDay, days), .dividends = change.dividends };
     }
 }
@@ -440,7 +441,7 @@ void ShareDays::switchToDay (State& state, const Share& share, int day) const
     state.day = day;
     state.forgetKeptMinutes();
     state.facts = findFacts (share, day);
-    const auto& bar = state.facts.bar;
+    const auto& bar = state.facts.bar;                   // of an earlier day if the prices come from a file that ends there
     state.allMinutes = findStoredMinutes (share, bar.day);
     state.flowsAtOpening = flowsAtOpening (share, bar);
     state.seedOfFlows = seedOfFlows (share, bar.day);
@@ -471,7 +472,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, un
     return hasOpened ? tradedSoFar (state, share, now, wantedFigures) : ShareSnapshot();
 }
 
-// Sums up the wanted figures of a share's trade today. The latest trade comes last, as it may replace the minutes that the others are read from.
+// Sums up the wanted figures of a share's trade today.
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned wantedFigures) const
 {
     const bool areFlowsWanted = (wantedFigures & withFlows) != 0, isTradeCountWanted = (wantedFigures & withTradeCount) != 0;
@@ -485,7 +486,7 @@ ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress
     if (areFlowsWanted)
         state.addFlows (loaded.minutes, now, snapshot);
     if ((wantedFigures & withLatestTrade) != 0 && ! snapshot.hasLatestTrade())
-        addLatestTrade (state, share, snapshot);
+        addLatestTrade (state, share, snapshot);         // this comes last, as it may replace the minutes in `loaded`
     return snapshot;
 }
 
@@ -499,7 +500,7 @@ void ShareDays::addLatestTrade (State& state, const Share& share, ShareSnapshot&
     snapshot.lastTime = state.latestTrade.time;
 }
 
-// The trades of one minute of the present day.
+// The trades of one minute of the present day. `state` belongs to the share, and keeps the trades of the running minute only.
 SlotTrades ShareDays::tradesOf (State& state, const Share& share, int minute) const
 {
     if (state.minuteOfLoadedTrades == minute)
@@ -534,8 +535,8 @@ static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price,
     const auto newMinutes = std::make_shared<const DayPath> (oldDay.minutes->addTradeAndUpdateBar (now, price, lots, newBar));
     const int64_t amount = price * lots, amountOfOtherTrades = newBar.amount - amount;
     const bool isPurchase = price >= (*oldDay.minutes)[now.minute].last;
-    auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);
-    flowOfOrder (newBar.units.amountToYuan (amount), isPurchase, newFlows) += amount;
+    auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);  // later trades now have other prices
+    flowOfOrder (newBar.units.amountToYuan (amount), isPurchase, newFlows) += amount;    // changes one of `newFlows`
     return { .bar = newBar, .flows = newFlows, .minutes = newMinutes };
 }
 

@@ -35,7 +35,7 @@ struct ShareSnapshot
 {
     bool    opened = false;               // something was traded today
     int     open = 0, high = 0, low = 0, last = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0;
-    int     priceOfWaitingOrder = 0;      // that of the next trade
+    int     priceOfNextTrade = 0;         // an order waits there; the last price if no trade is known to follow
     int64_t lots = 0, amount = 0, slotsWithTrade = 0;
     int64_t lastLots = 0, lastTime = 0;   // of the latest trade
     bool    hasLatestTrade() const { return lastLots > 0; }
@@ -73,13 +73,13 @@ private:
     uint64_t seedOfTrades (const Share& share, int day) const;
     uint64_t seedOfFlows (const Share& share, int day) const;
     std::shared_ptr<const DayPath> findStoredMinutes (const Share& share, int day) const;
-    struct LoadedMinutes { PathView minutes; std::shared_ptr<const DayPath> keptAlive {}; };         // until others are loaded
+    struct LoadedMinutes { PathView minutes; std::shared_ptr<const DayPath> owner {}; };             // until others are loaded
     LoadedMinutes loadMinutes (State& state, const Share& share, int first, int last) const;
     SlotTrades tradesOf (State& state, const Share& share, int minute) const;
     void   switchToDay (State& state, const Share& share, int day) const;
     DayFacts findFacts (const Share& share, int day) const;
     void   addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& change) const;
-    void   addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange current, const std::vector<DayBar>& days) const;
+    void   addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange since2024, const std::vector<DayBar>& days) const;
     void   addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const;
     ShareSnapshot tradedSoFar (State& state, const Share& share, Progress now, unsigned figures) const;
 
