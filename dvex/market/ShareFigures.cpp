@@ -14,7 +14,7 @@ namespace market
 namespace
 {
 constexpr int mostDaysOfList = 800, mostYearsOfList = 6;
-constexpr double sharesPerLot = 100, mostLotsOwedPerShare = 4e-6, mostLotsBorrowedPerShare = 2e-5;
+constexpr double sharesPerLot = 100, mostLotsOwedPerShare = 4e-6, mostPartBorrowed = 0.002;
 enum Subject : uint64_t { forMarginLoans = 0xd2, forForecasts = 0xd4, forKindsOfBuyers = 0xd5, forShortSales = 0xda, forMarginTrades = 0xdb };
 
 enum BuyerFlag { funds = 1, privateFunds = 2, foreigners = 4, socialSecurity = 8, insurers = 16, marginBuyers = 512 };
@@ -42,14 +42,14 @@ int64_t usualDayOfForecast (Occasion occasion, int64_t reportDay, uint64_t rando
 // From which day on analysts write about a year of a company. If it may lose money, they wait for its next report.
 int64_t earliestForecast (const Share& share, int year) { return share.mayLoseSomeYears ? Company::publishedOn (share, year, 1) + secondsPerDay : 0; }
 
-// Makes up on which trading day analysts write about a company after its annual report, or `never`.
+// Makes up on which trading day analysts write one of a year's forecasts: after a company's annual report, weeks later, in summer or in autumn.
 int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
 {
     if (occasion == autumn && random % 2 != 0)
         return never;
-    const auto earliestDay = earliestForecast (share, yearOf (reportDay));
+    const auto earliestDay = earliestForecast (share, yearOf (reportDay));               // they may wait for the company's next report
     auto day = usualDayOfForecast (occasion, reportDay, random);
-    if (occasion == weeksLater)                          // only this one may be postponed
+    if (occasion == weeksLater)                          // postponed if it is too early, so that there is a forecast each spring
         day = std::max (day, earliestDay);
     const auto tradingDay = midnightOf (firstTradingDayFrom (day));
     return tradingDay >= earliestDay ? tradingDay : never;
@@ -88,7 +88,7 @@ double ShareFigures::priceEarningsAt (double price, const Share& share, int day,
     return profit != 0 ? price * model.totalShares (share, day) / profit : 0;
 }
 
-// Adds the price-earnings ratio of a day to a list, unless the company has published no profit by then.
+// Adds the price-earnings ratio of a day to a list: its last price, compared with the profit that was published by `timeOfReports`, if any.
 void ShareFigures::addPriceEarnings (const Share& share, const DayBar& bar, int64_t timeOfReports, std::vector<DayFigure>& list) const
 {
     const double ratio = priceEarningsAt (bar.units.priceToYuan (bar.lastPrice()), share, bar.day, timeOfReports);
@@ -96,7 +96,7 @@ void ShareFigures::addPriceEarnings (const Share& share, const DayBar& bar, int6
         list.push_back ({ midnightOf (bar.day), ratio });
 }
 
-// The price-earnings ratio on each day from `first` to the last finished one. This one also counts the reports of this morning.
+// The price-earnings ratio on each day from `first` to the last finished one.
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int lastFinished) const
 {
     const auto days = model.days (share, first, clock.present().day);
@@ -104,18 +104,17 @@ std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int fi
     for (const auto& bar : days)
         if (bar.day <= lastFinished)
             addPriceEarnings (share, bar, midnightOf (bar.day), list);
+    // Charts multiply the last ratio by the change of today's price, so it has to count the reports that came out this morning.
     if (! list.empty() && days.back().day > lastFinished)
-        addReportsOfMorning (share, days.back(), list.back().value);
+        if (const double ratioThisMorning = ratioBeforeOpening (share, days.back()); ratioThisMorning != 0)
+            list.back().value = ratioThisMorning;
     return list;
 }
 
-// Updates yesterday's price-earnings ratio by this morning's reports, as charts multiply it by the change of today's price.
-void ShareFigures::addReportsOfMorning (const Share& share, const DayBar& today, double& ratio) const
+// The price-earnings ratio of a share before a day's opening: the close of the day before, compared with the profit published by midnight.
+double ShareFigures::ratioBeforeOpening (const Share& share, const DayBar& today) const
 {
-    const auto thisMorning = midnightOf (today.day);
-    const double newRatio = priceEarningsAt (today.units.priceToYuan (today.previousClose), share, today.day, thisMorning);
-    if (newRatio != 0)
-        ratio = newRatio;
+    return priceEarningsAt (today.units.priceToYuan (today.previousClose), share, today.day, midnightOf (today.day));
 }
 
 // The ratio of price to earnings on the latest `count` days that are over.
@@ -324,8 +323,8 @@ std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code, int
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isOnMarginList)
         return {};
-    const int yesterday = clock.present().day - 1, dayBefore = std::max (0, firstDayOf (days, yesterday) - 1);
-    const auto debts = debtByDay (*share, dayBefore, yesterday);
+    const int yesterday = clock.present().day - 1, firstDay = firstDayOf (days, yesterday);
+    const auto debts = debtByDay (*share, std::max (0, firstDay - 1), yesterday);        // the first day is compared with the one before
     std::vector<DayMargin> list;
     for (size_t i = 1; i < debts.size(); ++i)
         list.push_back ({ debts[i].day, debts[i].value - debts[i - 1].value, debts[i].value });
@@ -341,16 +340,15 @@ MarginFigures& MarginFigures::operator+= (const MarginFigures& other)
     return *this;
 }
 
-// The latest days of a share. A day on which it wasn't traded repeats the day before, but without trades.
+// The latest 60 days of a share, without those before its first trade. A day without trade becomes a copy of the day before, with nothing traded.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int last)
 {
     auto bars = model.days (share, firstDayOf (60, last), last);
-    const auto firstTraded = std::ranges::find_if (bars, &DayBar::traded);
-    bars.erase (bars.begin(), firstTraded);
+    bars.erase (bars.begin(), std::ranges::find_if (bars, &DayBar::traded));
     for (size_t i = 1; i < bars.size(); ++i)
         if (! bars[i].traded)
         {
-            bars[i] = bars[i - 1];
+            bars[i] = bars[i - 1];                       // even with its date, as investors still owe what they owed then
             bars[i].lots = bars[i].amount = 0;
         }
     return bars;
@@ -396,8 +394,9 @@ MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vecto
     const auto &today = days.back(), &dayBefore = barDaysAgo (1, days);
     const double circulatingShares = model.circulatingShares (share, today.day), volume = static_cast<double> (today.units.lotsToShares (today.lots));
     const double owed = sharesOwed (today.day, circulatingShares, model.seedOf (share));
-    const double growth = owed - sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
-    const double lots = std::floor (volume * mostLotsBorrowedPerShare * randomFraction (random)), soldAndReturned = lots * sharesPerLot;
+    const double growth = owed - sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));    // above 0: more were sold than returned
+    const double lots = std::floor (volume * (mostPartBorrowed / sharesPerLot) * randomFraction (random));
+    const double soldAndReturned = lots * sharesPerLot;  // on the same day
     return { .shortBalance = std::floor (owed * today.units.priceToYuan (today.close)),
              .sold = soldAndReturned + std::max (growth, 0.0), .covered = soldAndReturned + std::max (-growth, 0.0), .volume = volume };
 }
@@ -428,14 +427,15 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     return list;
 }
 
-// Makes up what analysts have written about a company's next profit since its annual report, and lists it under the year of this report.
+// Makes up what analysts expected of the year after a company's annual report. `lastDay` of these forecasts is that of the reported year.
 void ShareFigures::addForecasts (const Share& share, const YearFigures& report, std::vector<YearFigures>& list) const
 {
     const int nextYear = yearOf (report.lastDay) + 1, firstQuarter = 1, lastQuarter = 4;
     const double simulatedProfit = companies.profitOf (share, nextYear, firstQuarter, lastQuarter);
     for (const auto occasion : occasions)
     {
-        const auto random = randomBits (share.key, forForecasts, static_cast<uint64_t> (nextYear) * occasions.size() + occasion);
+        const auto numberOfForecast = static_cast<uint64_t> (nextYear) * occasions.size() + occasion;    // different for each forecast
+        const auto random = randomBits (share.key, forForecasts, numberOfForecast);
         const auto day = dayOfForecast (occasion, share, report.published, random);
         if (day > clock.now())
             continue;
@@ -468,7 +468,7 @@ int ShareFigures::kindsOfBuyers (const Share& share, const DayBar& bar, int64_t 
     return buyers.flagsOf (share, bar, time) | makeUpInstitution (random) | makeUpMarginBuyers (share, random);
 }
 
-// The latest days on which some kind of buyer bought a share, without the present day.
+// The days before today on which funds, executives or other special buyers bought a share, as far as known by now. B shares have no such figures.
 std::vector<DayBuyers> ShareFigures::buyersByDay (const std::string& code, int days) const
 {
     const auto* share = directory.findShare (code);

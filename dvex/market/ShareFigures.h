@@ -74,7 +74,7 @@ private:
     int lastFinishedDay() const;
     double priceEarningsAt (double price, const Share& share, int day, int64_t time) const;
     void addPriceEarnings (const Share& share, const DayBar& bar, int64_t timeOfReports, std::vector<DayFigure>& list) const;
-    void addReportsOfMorning (const Share& share, const DayBar& today, double& ratio) const;
+    double ratioBeforeOpening (const Share& share, const DayBar& today) const;
     std::vector<DayFigure> priceEarningsOf (const Share& share, int first, int last) const;
     std::vector<DayFigure> priceEarningsBefore (int64_t time, const Share& share, int count) const;
     template <typename RatiosOf>

@@ -17,21 +17,22 @@ struct ShareHistory
 {
     std::vector<TradedDay> days;
     struct Sums { double closes = 0, volumes = 0, mainForceNets = 0; };
-    std::vector<Sums> sums { Sums() };                                   // over all days before each day, and over all days
+    std::vector<Sums> sums;                                              // over all days before each day, and over all days
     mutable std::vector<double> strengths;                               // found when the first one is asked for
 
     // Adds up the figures of all days before each day, and at last of all days, so that averages are found quickly.
-    void sumUp()
+    void prepareAverages()
     {
         Sums total;
         sums.reserve (days.size() + 1);
         for (const auto& day : days)
         {
+            sums.push_back (total);
             total.closes += day.close;
             total.volumes += day.volume;
             total.mainForceNets += day.mainForceNet;
-            sums.push_back (total);
         }
+        sums.push_back (total);
     }
 
     // The relative strength index (RSI) of a day: how much of the latest price moves went upwards, in percent.
@@ -254,23 +255,23 @@ std::vector<std::string> Signals::namesOf (SignalSet signals)
 }
 
 // The prices of a share at a moment of a day, and what was traded until then.
-ShareSnapshot Signals::tradeUntil (Progress now, const Share& share, const DayBar& bar, bool withFlows) const
+ShareSnapshot Signals::tradeUntil (Progress now, const Share& share, const DayBar& bar, bool withMoneyFlows) const
 {
     if (now < wholeDay)
-        return shares.snapshot (share, bar.day, now, withFlows ? ShareDays::withFlows : ShareDays::onlyPrices);
+        return shares.snapshot (share, bar.day, now, withMoneyFlows ? ShareDays::withFlows : ShareDays::onlyPrices);
     return { .opened = true, .open = bar.open, .high = bar.high, .low = bar.low, .last = bar.close,
-             .lots = bar.lots, .amount = bar.amount, .flows = withFlows ? model.flowsOf (share, bar) : Flows() };
+             .lots = bar.lots, .amount = bar.amount, .flows = withMoneyFlows ? model.flowsOf (share, bar) : Flows() };
 }
 
-// What was traded of a share on a day up to a time, if anything, and the volume expected of the whole day.
-std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withFlows) const
+// The prices of a share on a day up to a time, times `priceFactor`, and the money traded until then. The volume is that expected of the whole day.
+std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withMoneyFlows) const
 {
     if (! bar.traded)
         return std::nullopt;
     auto progress = progressAt (midnightOf (bar.day), time);
-    if (progress < wholeDay && model.isFromFile (share))                 // all days of a file are over
+    if (progress < wholeDay && model.isFromFile (share))                 // prices that were read from a file are those of whole days
         progress = wholeDay;
-    const auto trade = tradeUntil (progress, share, bar, withFlows);
+    const auto trade = tradeUntil (progress, share, bar, withMoneyFlows);
     if (! trade.opened)
         return std::nullopt;
     const double expectedVolume = static_cast<double> (trade.lots) / usualPartOfVolume (progress);
@@ -291,17 +292,17 @@ static std::vector<double> priceFactors (const std::vector<DayBar>& days)
     return factors;
 }
 
-// The days on which a share was traded up to a time. They begin early enough to find its signals from `firstDay` on.
-ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time, bool withFlows) const
+// The days on which a share was traded, the last one only up to `time`. They begin early enough to find its signals from `firstDay` on.
+ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time, bool withMoneyFlows) const
 {
     const auto bars = model.days (share, std::max (0, firstDay - daysNeededByRules), tradingDayNumber (time));
-    const auto factors = priceFactors (bars);
+    const auto factors = priceFactors (bars);            // make prices comparable in spite of dividends
     ShareHistory history;
     history.days.reserve (bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
-        if (const auto day = dayUntil (time, share, bars[i], factors[i], withFlows))
+        if (const auto day = dayUntil (time, share, bars[i], factors[i], withMoneyFlows))
             history.days.push_back (*day);
-    history.sumUp();
+    history.prepareAverages();
     return history;
 }
 
@@ -333,7 +334,7 @@ static bool areAllGiven (const SignalsOfDays& signals, int day, const SignalSear
 }
 
 // On which days all wanted signals are given, after enough quiet days on which they weren't.
-static std::vector<int> daysWithAllSignals (const SignalsOfDays& signals, const SignalSearch& search)
+static std::vector<int> daysWithSignalsAfterQuietTime (const SignalsOfDays& signals, const SignalSearch& search)
 {
     std::vector<int> days;
     int quietDays = 0;
@@ -348,13 +349,13 @@ static std::vector<int> daysWithAllSignals (const SignalsOfDays& signals, const 
     return days;
 }
 
-// Finds the days on which a share gave all wanted signals, after enough days on which it didn't.
+// Finds the days on which a share gave all wanted signals after a quiet time.
 std::vector<Signals::Pick> Signals::findPicksOfShare (const std::string& code, const SignalSearch& search) const
 {
     const int firstDay = firstDayNeeded (search), lastDay = tradingDayNumber (search.endTime);
     const SignalsOfDays signals { firstDay, signalsByDay (code, search.endTime, lastDay - firstDay + 1, search.wanted) };
     std::vector<Pick> picks;
-    for (const int day : daysWithAllSignals (signals, search))
+    for (const int day : daysWithSignalsAfterQuietTime (signals, search))
         picks.push_back ({ code, midnightOf (day) });
     return picks;
 }
@@ -387,7 +388,7 @@ std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> 
     return signal.empty() ? std::vector (codes.begin(), codes.end()) : codesWithNewSignal (codes, signal, time, 0);
 }
 
-// Finds the days on which shares gave the last of these signals, after some quiet days on which they didn't give them all.
+// Finds the days on which shares had given all these signals within `withinDays` days, which wasn't so on any of the `quietDays` before.
 std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& names,
     int64_t firstMidnight, int64_t lastMidnight, int quietDays, int withinDays) const
 {

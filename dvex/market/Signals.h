@@ -38,9 +38,9 @@ public:
     std::vector<SignalSet> signalsByDay (const std::string& code, int64_t time, int days, SignalSet wanted = allSignals) const;    // the newest last
 
 private:
-    ShareSnapshot tradeUntil (Progress now, const Share& share, const DayBar& bar, bool withFlows) const;
-    std::optional<TradedDay> dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withFlows) const;
-    ShareHistory historyOf (const Share& share, int firstDay, int64_t time, bool withFlows) const;
+    ShareSnapshot tradeUntil (Progress now, const Share& share, const DayBar& bar, bool withMoneyFlows) const;
+    std::optional<TradedDay> dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withMoneyFlows) const;
+    ShareHistory historyOf (const Share& share, int firstDay, int64_t time, bool withMoneyFlows) const;
     std::vector<Pick> findPicksOfShare (const std::string& code, const SignalSearch& search) const;
     std::vector<Pick> findPicks (std::span<const std::string> codes, const SignalSearch& search) const;
 

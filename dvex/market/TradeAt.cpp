@@ -18,8 +18,8 @@ static int findLimitReached (const v1::HisQuote& bar, const v1::ObjInfo& about)
     return isLimitDown (bar, about) ? -1 : 0;
 }
 
-// The prices and the trade of a share on a day up to a time, from its minutes. An empty record if there are none.
-static v1::HisQuote dayBarUntil (int64_t time, const std::vector<v1::HisQuote>& minutes)
+// The latest minute of a share at a time, but with the money for which it was traded since the day began. An empty record if there is none.
+static v1::HisQuote latestMinuteWithAmountOfDay (int64_t time, const std::vector<v1::HisQuote>& minutes)
 {
     v1::HisQuote latest;
     double amountOfDay = 0;
@@ -35,7 +35,7 @@ static v1::HisQuote dayBarUntil (int64_t time, const std::vector<v1::HisQuote>& 
 
 static bool areMinutesKept (const v1::ObjInfo& about) { return about.type == securityTypes::share; }     // others are soon deleted
 
-// Whether an article was written before, during or after trade. It must always read the same, so prices that are soon deleted don't count.
+// Whether an article was written before, during or after trade. If prices by the minute aren't kept, its text only relies on the opening price.
 static TradeAt::State stateAt (int64_t time, int64_t latestOpenedDay, const v1::ObjInfo& about)
 {
     if (latestOpenedDay < beijingMidnight (time))
@@ -61,12 +61,12 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
 {
     day = findLatestOpenedDay (time);
     state = stateAt (time, day, about);
-    const auto bar = state == State::duringTrade ? dayBarUntil (time, exchange.minutes (about.code, day).minutes)
+    const auto bar = state == State::duringTrade ? latestMinuteWithAmountOfDay (time, exchange.minutes (about.code, day).minutes)
                                                  : latestDayBar (exchange, about.code, day);
     hasTrade = beijingMidnight (bar.time) == day && bar.previousClose > 0;
     if (! hasTrade)
         return;
-    const bool isPriceOfOpening = state == State::onlyOpeningKnown;
+    const bool isPriceOfOpening = state == State::onlyOpeningKnown;      // all else in the day's record may be newer than the article
     setPrice (isPriceOfOpening ? bar.open : bar.close, bar.previousClose);
     if (isPriceOfOpening)
         return;
@@ -87,7 +87,7 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
     if (! latestTrade.isDayOver())
         return;
     compareClosingPrice();
-    compareAmountOfDay (finishedDays, latestTrade.amount);
+    compareAmountOfDay (finishedDays);
 }
 
 // The close before a day, found from that of the day itself: comparable with it in spite of dividends.
@@ -104,18 +104,17 @@ void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const Tra
     {
         closes.push_back (closeOfDay);
         firstDay = day.time;
-        closeOfDay = closeBefore (day, closeOfDay);
+        closeOfDay = closeBefore (day, closeOfDay);      // for the next step, which is one day earlier
     }
-    const double closeBeforeFirstDay = closeOfDay;
-    if (closes.size() < mostDays)
-        closes.push_back (closeBeforeFirstDay);
+    if (closes.size() < mostDays)                        // the close before the first day is known, too
+        closes.push_back (closeOfDay);
     std::ranges::reverse (closes);
 }
 
-// Counts for how many days in a row the price has moved in the same direction as on the latest day. Days of falls are counted below 0.
+// Counts for how many days in a row, up to the latest of `closes`, the price has moved in the same direction. Days of falls are counted below 0.
 void Trend::findStreak (double latestChange)
 {
-    const int direction = directionOf (latestChange);
+    const int direction = directionOf (latestChange);    // exactly 0 if the price didn't move, while `closes` may have rounding errors
     for (size_t day = closes.size() - 1; day > 0 && directionOf (closes[day] - closes[day - 1]) == direction; --day)
         streak += direction;
 }
@@ -123,9 +122,9 @@ void Trend::findStreak (double latestChange)
 // Counts for how many days in a row a share has been at its upper price limit. Days at the lower limit are counted below 0.
 void Trend::countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& about, const TradeAt& trade)
 {
-    if (trade.limitReached == 0)
+    if (trade.limitReached == 0)                         // 1: at the upper limit, -1: at the lower one
         return;
-    if (! trade.isDayOver())
+    if (! trade.isDayOver())                             // else the latest day is among the finished ones
         daysAtLimit += trade.limitReached;
     for (const auto& day : finishedDays | std::views::reverse)
     {
@@ -146,7 +145,7 @@ void Trend::compareClosingPrice()
 }
 
 // Compares the money traded on the latest day with the five days before, and adds up what large investors bought in the latest five.
-void Trend::compareAmountOfDay (std::span<const v1::HisQuote> days, double latestAmount)
+void Trend::compareAmountOfDay (std::span<const v1::HisQuote> days)
 {
     if (days.size() < 6)
         return;
@@ -154,7 +153,7 @@ void Trend::compareAmountOfDay (std::span<const v1::HisQuote> days, double lates
     double averageAmount = 0;
     for (const auto& day : daysBefore.last (5))
         averageAmount += day.amount / 5;
-    amountRatio = latestAmount / averageAmount;
+    amountRatio = days.back().amount / averageAmount;
     amountBefore = daysBefore.back().amount;
     for (const auto& day : days.last (5))
         mainForceNet5Days += mainForceNetOf (day);

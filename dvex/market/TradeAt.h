@@ -46,6 +46,6 @@ private:
     void findStreak (double latestChange);
     void countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& about, const TradeAt& trade);
     void compareClosingPrice();
-    void compareAmountOfDay (std::span<const v1::HisQuote> days, double latestAmount);
+    void compareAmountOfDay (std::span<const v1::HisQuote> days);
 };
 } // namespace market

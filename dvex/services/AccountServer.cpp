@@ -232,7 +232,7 @@ json::Value changePassword (Library& library, const Fields& fields)
     if (! AccountStore::isRightPassword (account, requiredField (fields, "old_password")))
         throw Refusal { 401, "原密码错误" };
     library.accounts.setPassword (account.userid, newPassword);
-    const auto signInTime = signInTimeOf (account, fields.at ("token"));
+    const auto signInTime = signInTimeOf (account, fields.at ("token"));                 // a device may have two tokens, but both have this time
     const auto isOnOtherDevice = [&] (const Session& session) { return session.signInTime != signInTime; };
     library.accounts.changeSessions (account.userid, [&] (auto& sessions) { std::erase_if (sessions, isOnOtherDevice); });
     return json::Object();

@@ -105,7 +105,7 @@ private:
 };
 
 // What the user sees in a room: a display of the adviser, or else a made-up chart. For remote control, the adviser sees the user's screen instead.
-std::unique_ptr<platform::SharedScreen> openScreen (Adviser::RoomPurpose purpose, const std::string& display)
+std::unique_ptr<platform::SharedScreen> openScreenForUser (Adviser::RoomPurpose purpose, const std::string& display)
 {
     if (purpose == Adviser::RoomPurpose::remoteControl)
         return std::make_unique<NoPicture>();
@@ -169,13 +169,13 @@ struct Adviser::UserScreen
 Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
-// Opens a room in which the adviser waits for a user, instead of a former one for the same purpose.
+// Opens a room: a server that shares a screen with a user, such as the adviser's `display`. It replaces his former room for the same purpose.
 bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string& display)
 {
     closeRooms (purpose, room.phone);
     runtime::makeFolder (roomFolder, 0700);
     auto server = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
-                                                   .screen = openScreen (purpose, display) });
+                                                   .screen = openScreenForUser (purpose, display) });
     if (server == nullptr)
         return false;
     const std::lock_guard lock (mutex);

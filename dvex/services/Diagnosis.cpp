@@ -41,8 +41,9 @@ struct JudgedShare
     JudgedShare() = default;
     JudgedShare (const Exchange& exchange, const std::string& itsCode, int64_t lastDay)
         : code (itsCode), bars (exchange.dayBars (code, threeMonths, lastDay + market::secondsPerDay, market::Adjustment::forward)),
-          figures (exchange.financial (code)), countsInMedianOfIndustry (! exchange.showsRareEvent (code))    // made up anew at each start
+          figures (exchange.financial (code))
     {
+        countsInMedianOfIndustry = ! exchange.showsRareEvent (code);     // an example for users: it differs after each start, the median mustn't
         hasRiskWarning = exchange.find (code)->name.find ("ST") != std::string::npos;    // The exchange puts these letters into the name.
         constexpr int tradingDaysOfYear = 250, reportedYears = 5;
         priceToProfitOfYear = exchange.figures().priceEarnings (code, tradingDaysOfYear);

@@ -79,7 +79,7 @@ void Library::finish()
     library->executor.stop();
     library->remembered.save();
     log ("Ended");
-    keepIfOnOwnThread (library);                         // such a thread still needs it
+    keepIfOnOwnThread (library);                         // finish() may run on a thread of the library, which then still needs it
 }
 
 Library::Library (Settings chosen)
@@ -154,7 +154,7 @@ std::string AddGMonitor (std::function<void (bool)> monitor)
     return library ? library->connection.addMonitor (std::move (monitor)) : "ended";
 }
 
-// Sets who uses the market data, and tells the callback whether the market can be reached before the time is over.
+// Sets who uses the market data, and tells the callback whether the market can be reached within the time for all attempts.
 void WaitForConnected (const std::string& useridOrToken, std::function<void (bool)> callback, int timeoutSeconds, int retries, bool backupNetwork)
 {
     const auto library = Library::running();
@@ -164,9 +164,9 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
                                                  backupNetwork ? "backup" : "main" });       // both reach the same simulated market
     const std::chrono::seconds timeForAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
     const auto deadline = service::Clock::now() + timeForAllAttempts;
-    const int numberOfCall = ++library->latestCallNumber;                // keeps a delayed call from replacing the user of a later one
     if (! callback)
         callback = [] (bool) {};
+    const int numberOfCall = ++library->latestCallNumber;                // The user of the latest call stays, even if an earlier call takes longer.
     library->executor.postAfter (library->simulatedDelay(), [=, &running = *library]
     {
         running.accounts.setUserOfLatestCall (useridOrToken, numberOfCall);

@@ -65,7 +65,7 @@ unsigned IMinStock::removeCallback (const std::string& key)
     return service::removeWatch (service::minuteInterface, service::labelOf (*this), key);
 }
 
-// Requests the minutes of a past day for the callback. It gets none if the request fails, if code or date are unknown, or if a test wants it.
+// Requests the minutes of a past day for the callback. It gets none if the request fails, or if code or date are unknown.
 void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd, Callback callback)
 {
     const auto library = service::Library::running();
@@ -75,10 +75,10 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
                       [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
     {
         const auto time = market::parseTime (yyyymmdd);
-        const bool isDayKnown = time != 0 && exchange.find (code) != nullptr;        // find() accepts small letters
+        const bool isDayKnown = time != 0 && exchange.find (code) != nullptr;
         market::MinuteDay day;
-        if (isDayKnown && outcome.kind == service::Outcome::Kind::normal)
-            day = exchange.minutes (service::upperCase (code), market::beijingMidnight (time));
+        if (isDayKnown && outcome.kind == service::Outcome::Kind::normal)            // tests may also ask for an empty answer
+            day = exchange.minutes (service::upperCase (code), market::beijingMidnight (time));        // codes may come in small letters
         const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;
         if (callback)
             callback (service::minuteMessage (day, code), hasFailed ? service::Status::failed : service::Status::data);

@@ -28,7 +28,7 @@ void sendToUser (Feed& feed, const Account& user, const json::Object& message)
     feed.pushToSubscribers ({ phoneHash }, nodeMessage ("/" + feed.name + "/" + phoneHash, message.text()));
 }
 
-// Customer service asks for control of a user's computer, or shows him a demonstration: a display such as ":1", or a chart if no display is named.
+// Asks a user for control of his computer, or shows him a demonstration: the display `shownDisplay`, such as ":1", or a chart if none is named.
 json::Value askUser (Library& library, RoomPurpose purpose, const Account& user, const std::string& shownDisplay)
 {
     const Adviser::Room room { .id = "8" + randomDigits (5), .userId = user.userid, .token = randomText (24), .phone = user.phone };

@@ -210,11 +210,11 @@ std::vector<std::string> readCodes (const rapidjson::Document& list)
 }
 }
 
-// Finds the shares among these blocks and stocks that fulfil a condition. Answers are texts, so their codes are JSON on the way to the callback.
+// Finds the shares among these blocks and stocks that fulfil a condition.
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                                const Callback& callback)
 {
-    const auto findCodesAsJson = [=] (Library& library)
+    const auto findCodesAsJson = [=] (Library& library)  // as JSON, because service::answer() only passes on texts
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();
@@ -222,9 +222,9 @@ void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, 
     const service::TextCallback giveCodesToCallback = [callback, id] (const std::string& codesAsJson, dvex::getter_indicator status)
     {
         const auto codes = json::parse (codesAsJson);
-        const bool isReadable = codesAsJson.empty() || codes.IsArray();     // an empty text has a status that tells enough
+        const bool isDamaged = ! codesAsJson.empty() && ! codes.IsArray();
         if (callback)
-            callback (id, readCodes (codes), isReadable ? status : dvex::getter_indicator::failed);
+            callback (id, readCodes (codes), isDamaged ? dvex::getter_indicator::failed : status);
     };
     const service::Arguments argumentsForLog { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
     service::answer ("filter::QZdata_f10Filter", argumentsForLog, giveCodesToCallback, findCodesAsJson);

@@ -128,7 +128,7 @@ static std::optional<std::string> findFile (const std::string& host, const std::
     return file;
 }
 
-// Finds the file or the page that a simulated website has under an address such as "/invest?kind=hot". An unknown page becomes one that says so.
+// Finds a file or a page of a simulated website by its address, such as "/invest", and its kind, if any. An unknown page becomes one that says so.
 static std::string findWebContent (const std::string& host, const std::string& address, const std::string& kind)
 {
     auto content = findFile (host, address);
@@ -163,9 +163,8 @@ void dvex::QZdata_get (const std::string& base, unsigned port, const std::string
     const std::string name = "dvex::QZdata_get";
     const service::Arguments arguments { base, runtime::withoutQuery (path) };              // The query may hold secrets.
     const auto simulate = [=] (service::Library& library) { return service::answerGet (library, runtime::hostOf (base), path); };
-    const bool isPathValid = path.starts_with ('/');
-    if (isPathValid && service::isSimulatedHost (base))
-        service::answer (name, arguments, std::move (callback), simulate, service::Library::Server::account);
-    else                                                 // a real host, or an invalid path, with which the request fails
+    if (path.starts_with ('/') && service::isSimulatedHost (base))
+        service::answer (name, arguments, std::move (callback), simulate, service::Library::Server::account);    // needs no connection to the market
+    else                                                 // A path without "/" makes an empty address, so that the request fails.
         service::forwardToHost (name, arguments, { .url = runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
 }

@@ -30,18 +30,17 @@ static json::Value functionRecord (const FunctionRight& function, const Account&
     return json::Object { { "code", function.code }, { "name", function.name }, { "right", rightOf (user, function) }, { "accounts", usernames } };
 }
 
-// Tells a page what the user may use, which accounts for trying the program may use it, too, and what to show of the user's own account.
+// Tells a page which functions of the program the user and the sample accounts may use, and what to show of the user's own account.
 json::Value makeAccount (Library& library, const std::string& token)
 {
-    Account visitor;
-    visitor.level = visitorLevel;
+    const Account visitor { .level = visitorLevel };
     const auto account = library.accounts.byToken (token);
-    const auto accountsForTrying = library.accounts.samples();
+    const auto sampleAccounts = library.accounts.samples();
     json::Array functions;
     for (const auto& function : functionRights)
-        functions.add (functionRecord (function, account ? *account : visitor, accountsForTrying));
+        functions.add (functionRecord (function, account ? *account : visitor, sampleAccounts));
 
-    json::Object answer { { "functions", functions }, { "samples", accountsForTrying.size() } };
+    json::Object answer { { "functions", functions }, { "samples", sampleAccounts.size() } };
     if (! account)
         return answer;
     answer.add ("phone", hiddenNumber (account->phone)).add ("adviser", account->adviser);

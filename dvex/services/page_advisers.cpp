@@ -146,14 +146,14 @@ json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 {
     const auto enoughPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);
     json::Array averages, counts;
-    auto leads = leadsAfter (papers, 0);
-    for (size_t days = 1; std::ssize (leads) >= enoughPapers; ++days)
+    for (size_t days = 0;; ++days)
     {
+        const auto leads = leadsAfter (papers, days);
+        if (std::ssize (leads) < enoughPapers)
+            return { { "leads", averages }, { "counts", counts } };
         averages.add (std::accumulate (leads.begin(), leads.end(), 0.0) / static_cast<double> (leads.size()));
         counts.add (leads.size());
-        leads = leadsAfter (papers, days);
     }
-    return { { "leads", averages }, { "counts", counts } };
 }
 }
 

@@ -37,7 +37,7 @@ int64_t dayBefore (const Exchange& exchange, int64_t day)
 }
 
 // All shares but the examples: these are suspended or newly listed whenever the program starts, to show users how that looks.
-std::vector<std::string> sharesThatCount (const Exchange& exchange)
+std::vector<std::string> allSharesButExamples (const Exchange& exchange)
 {
     auto codes = allShareCodes (exchange);
     std::erase_if (codes, [&] (const std::string& code) { return exchange.showsRareEvent (code); });
@@ -70,9 +70,9 @@ json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
 json::Value turnoverOf (const SharesOfDay& shares)
 {
     double amount = 0, amountBefore = 0;
-    for (const auto* index : indicesOfAllShares)
+    for (const auto* marketIndex : indicesOfAllShares)   // one of all shares in Shanghai, one of all in Shenzhen
     {
-        const auto bars = barsOfTwoDays (shares, index);
+        const auto bars = barsOfTwoDays (shares, marketIndex);
         amount += bars.back().amount;
         amountBefore += bars.front().amount;
     }
@@ -186,13 +186,14 @@ static void addResults (json::Object& summary, const SharesOfDay& shares)
 json::Value makeDaySummary (Library& library, int64_t wantedDay)
 {
     const auto& exchange = library.exchange;
-    const auto now = exchange.now(), today = market::beijingMidnight (now), day = tradingDayOf (exchange, wantedDay);
-    const auto firstPrices = day + market::clock_times::auctionEnd;
+    const auto now = exchange.now(), today = market::beijingMidnight (now);
+    const auto day = tradingDayOf (exchange, wantedDay), firstPrices = day + market::clock_times::auctionEnd;
     json::Object summary {
         { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (exchange, day)) }, { "isPresent", day == today },
-        { "opens", market::isTradingDay (today) }, { "time", market::clockText (now) }, { "state", stateOfTrade (day, now) } };
+        { "opens", market::isTradingDay (today) }, { "time", market::clockText (now) },  // of today, whatever day is summed up
+        { "state", stateOfTrade (day, now) } };
     if (now >= firstPrices)
-        addResults (summary, SharesOfDay (exchange, sharesThatCount (exchange), day));
+        addResults (summary, SharesOfDay (exchange, allSharesButExamples (exchange), day));
     return summary;
 }
 

@@ -98,7 +98,7 @@ json::Value scoreCard (const Exchange& exchange, const Diagnosis& diagnosis)
     return stockCard (exchange, diagnosis.code).add ("score", diagnosis.score);
 }
 
-// The shares with the best scores of an industry.
+// The 40 best shares of an industry, whose members are sorted by their score.
 json::Array bestOf (const Exchange& exchange, const IndustryDiagnosis& industry)
 {
     json::Array best;
