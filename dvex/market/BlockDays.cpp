@@ -358,7 +358,7 @@ void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember&
     const auto& share = shareOf (company.share);
     const int lastMinute = firstMinute + static_cast<int> (totals.size()) - 1;
     const auto& minutes = minutesOf (share, day, 0, lastMinute);
-    auto flowsSinceOpening = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);      // the bar has the totals of the day
+    auto flowsSinceOpening = shareDays.flowCounterAtOpening (share, shareDays.facts (share, day).bar);      // the bar has the totals of the day
     for (int minute = 0; minute <= lastMinute; ++minute)
     {
         flowsSinceOpening.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));

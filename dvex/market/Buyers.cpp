@@ -23,12 +23,12 @@ struct ExecutivePlan
 {
     static constexpr int dayCount = 10;
     uint64_t bits = 0;                    // random ones, for the details
-    size_t   executives = 0, firstPost = 0;
+    size_t   executives = 0, postOfFirst = 0;
     int      firstDay = 0, lastDay = 0;
     bool     areBuying = false;
 
     bool   includes (int day) const { return day >= firstDay && day <= lastDay; }
-    size_t postOf (size_t executive) const { return (firstPost + executive) % posts.size(); }
+    size_t postOf (size_t executive) const { return (postOfFirst + executive) % posts.size(); }
 };
 
 // One share shows users an example of each kind of purchase. All kinds of buyers buy it on the day before the exchange was started.
@@ -38,17 +38,17 @@ bool hasExamplePurchase (const DailyModel& m, const Share& s, int day) { return 
 
 int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 * number & 0xff); }
 
-// Makes up what the executives of a company plan to trade within ten days: mostly nothing, seldom on several days or together.
+// Makes up what the executives of a company plan to trade within ten days: mostly nothing, sometimes a sale, and seldom purchases.
 ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
 {
     const auto choice = bits % 200;
-    const bool areBuying = choice < 3, areSelling = choice >= 3 && choice < 12, onSeveralDays = choice == 0, together = choice == 1;
+    const bool areBuying = choice < 3, areSelling = choice >= 3 && choice < 12, buyOnSeveralDays = choice == 0, buyTogether = choice == 1;
     if (! areBuying && ! areSelling) return {};
     const int firstDay = firstOfTenDays + randomByte (bits, 2) % 6;
-    ExecutivePlan plan { .bits = bits, .executives = 1, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
+    ExecutivePlan plan { .bits = bits, .executives = 1, .postOfFirst = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
     plan.areBuying = areBuying;
-    if (onSeveralDays) plan.lastDay += 1 + randomByte (bits, 4) % 3;
-    if (together) plan.executives += 1 + (bits >> 32) % 3;
+    if (buyOnSeveralDays) plan.lastDay += 1 + randomByte (bits, 4) % 3;
+    if (buyTogether) plan.executives += 1 + (bits >> 32) % 3;
     return plan;
 }
 
@@ -272,7 +272,7 @@ static std::vector<ShareWithSeats::Seat> largestSeats (uint64_t seedOfShare, con
     return seats;
 }
 
-// Adds the days from `first` to `last` for which the exchange publishes the trading seats of a share.
+// Adds the days from `first` to `last` for which the exchange publishes the largest traders of a share: branches of brokers, called seats.
 void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vector<ShareWithSeats>& list) const
 {
     for (const auto& bar : model.days (share, first, last))
@@ -389,7 +389,7 @@ static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, c
 }
 
 // Whether the executives of a company may trade in the ten days that a day belongs to.
-static bool mayTrade (const DailyModel& model, const Share& share, int day) { return isExample (share) || planOf (model, share, day).executives > 0; }
+static bool mayTradeUntilEndOfPlan (const DailyModel& m, const Share& s, int day) { return isExample (s) || planOf (m, s, day).executives > 0; }
 static int lastOfTenDays (int day) { return day - day % ExecutivePlan::dayCount + ExecutivePlan::dayCount - 1; }
 
 // Adds what the executives of a company traded from one day to another, the oldest trade first. They plan their trade for ten days at a time.
@@ -398,7 +398,7 @@ void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::v
     while (first <= last)
     {
         const int lastOfPlan = std::min (last, lastOfTenDays (first));
-        if (mayTrade (model, share, first))
+        if (mayTradeUntilEndOfPlan (model, share, first))
             for (const auto& bar : model.days (share, first, lastOfPlan))
                 std::ranges::move (executiveTradesOn (model, share, bar), std::back_inserter (list));
         first = lastOfPlan + 1;
@@ -447,27 +447,27 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
                       .meetsFirstSearchCondition = hasBoughtVeryMuch, .meetsSecondSearchCondition = hasLedTheTrade };
 }
 
-// Adds what a broker's branch spent on a share. Users can search for branches with success in the short term, or in the medium term.
+// Adds what a broker's branch spent on a share, and makes up whether the branch has been successful in the short and in the medium term.
 static void addSeat (const ShareWithSeats::Seat& branch, int day, Purchase& sum)
 {
     constexpr int daysOfSuccess = 60;
     const auto bits = randomBits (hashText (branch.name), Subject::seatSuccess, bitsOf (day / daysOfSuccess));
     const bool hasShortTermSuccess = bits % 8 == 0, hasMediumTermSuccess = (bits >> 8) % 8 == 0;
     sum.money += branch.money;
-    sum.meetsFirstSearchCondition |= hasShortTermSuccess;
+    sum.meetsFirstSearchCondition |= hasShortTermSuccess;                // users can search for each kind of success
     sum.meetsSecondSearchCondition |= hasMediumTermSuccess;
 }
 
-// What the trading seats (branches of brokers) that bought most of a share spent on a day, if the exchange has published it by `time`.
+// What the five largest buyers of a share spent on a day, if this has been published by `time`. Each buyer is a broker's branch, called a seat.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (reasonToPublishTraders (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
         return {};
     Purchase sum { .day = midnightOf (bar.day) };
-    for (const auto& seat : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), buyers))
+    for (const auto& seat : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), Side::buyers))
         if (seat.money > 0)
             addSeat (seat, bar.day, sum);
-    if (isExampleForUsers (model, share, bar.day))       // users find this example with each search condition
+    if (isExampleForUsers (model, share, bar.day))       // users can search by two conditions, and this example meets both
         sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;
     return sum;
 }
@@ -481,7 +481,7 @@ static bool hasExecutiveBoughtOnDay (const std::string& name, const DailyModel& 
     return false;
 }
 
-// What a company's executives bought on a day, if known at `time`. Users can search for purchases on two days in a row, or by several people.
+// What a company's executives bought on a day, if known at `time`. Users can search by two conditions: two days in a row, or several buyers.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (bar.day > newestDayWithTrade (time))
@@ -493,8 +493,7 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     Purchase sum { .day = midnightOf (bar.day) };
     for (const auto& purchase : purchases)
         sum.money += purchase.shares * purchase.price;
-    const auto& buyer = purchases.front().name;          // if there are several, they don't buy on other days
-    sum.meetsFirstSearchCondition = hasExecutiveBoughtOnDay (buyer, model, share, bar.day - 1);
+    sum.meetsFirstSearchCondition = hasExecutiveBoughtOnDay (purchases.front().name, model, share, bar.day - 1); // several buy on one day only
     sum.meetsSecondSearchCondition = purchases.size() > 1;
     return sum;
 }
@@ -562,7 +561,7 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
 }
 
 // Removes the older purchases by brokers, except by those with success in the medium term (the second condition).
-static void removeOldPurchasesWithoutSuccess (std::vector<Purchase>& purchases, int64_t newestDay)
+static void removeOldPurchasesByUnsuccessfulBrokers (std::vector<Purchase>& purchases, int64_t newestDay)
 {
     std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondSearchCondition; });
     for (auto& purchase : purchases)
@@ -570,14 +569,14 @@ static void removeOldPurchasesWithoutSuccess (std::vector<Purchase>& purchases, 
             purchase.meetsFirstSearchCondition = false;  // success in the short term only counts on the newest day
 }
 
-// The shares that one kind of buyer bought lately, each with the sum of its purchases. Of large investors, only the newest day counts.
+// The shares that one kind of buyer bought lately, each with the sum of its purchases. Brokers' branches are called seats.
 std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 {
-    const auto newestDay = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));  // seats: brokers' branches
+    const auto newestDay = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));
     const int dayCount = kind == Buyer::largeInvestors ? 1 : 20;
     const auto firstMidnight = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
     auto list = purchases (kind, firstMidnight, newestDay, time);
-    if (kind == Buyer::brokers) removeOldPurchasesWithoutSuccess (list, newestDay);
+    if (kind == Buyer::brokers) removeOldPurchasesByUnsuccessfulBrokers (list, newestDay);
     return addUpByShare (list, newestDay);
 }
 

@@ -155,14 +155,14 @@ struct Charts::Question
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// The days on which a chart needs the exact highest and lowest points of an index. If each bar is a day, these are only the newest ones.
+// The days on which a chart needs the exact highest and lowest points of an index. If each bar is a day, the request says how many.
 DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
 {
     if (request.period > dayPeriod)
         return { firstDay, lastDay() };
-    const auto finishedDays = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
+    const auto finishedDays = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));     // without today
     if (finishedDays == 0)
-        return {};
+        return {};                                       // no exact prices are wanted, not even today's
     const int lastFinishedDay = std::min (present.day - 1, lastDay());
     return { lastFinishedDay - finishedDays + 1, lastDay() };            // and today, if the chart shows it
 }

@@ -115,7 +115,7 @@ static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now
 // Fills in how much money has flowed into and out of a share by the end of each minute. The running minute has only a part of its flows.
 void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const
 {
-    FlowsByMinute flowCounter = shares.flowsAtOpening (share, bar);
+    FlowsByMinute flowCounter = shares.flowCounterAtOpening (share, bar);
     Flows flowsSoFar {};
     int64_t amountSoFar = 0;
     for (int m = 0; m < std::ssize (chart); ++m)
@@ -125,7 +125,7 @@ void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPat
         const auto amountUntilNow = minuteUntilNow (day, m, now).amount;
         flowsSoFar += scaledFlows (flowCounter.ofLatestMinute(), amountUntilNow, wholeMinute.amount);
         amountSoFar += amountUntilNow;
-        setFlows (chart[static_cast<size_t> (m)], flowsInYuan (flowsSoFar, bar.units, amountSoFar));
+        setFlows (chart[static_cast<size_t> (m)], flowsInYuan (flowsSoFar, bar.units, amountSoFar));  // rounded to add up to the amount
     }
 }
 
@@ -159,7 +159,7 @@ static void addTradeOfRunningMinute (DayByMinute& day)
         last.volume -= earlier.volume;
         last.amount -= earlier.amount;
     }
-    day.flowsSoFar.push_back (day.total->flows);
+    day.flowsSoFar.push_back (day.total->flows);         // money flows are kept as totals since the opening
 }
 
 // Turns the minutes of an index or a sector into records for a chart. Each minute opens at the price before it, or as close to that as it came.
@@ -302,11 +302,10 @@ static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays&
 // The prices of an index or a sector on a past day. If it didn't exist yet, nothing was traded.
 static BlockDay findPastDay (const BlockDays& blocks, int indexOrSector, int day, int today)
 {
-    const DaySpan dayWithExactPrices { day, day };
-    for (const auto& pastDay : blocks.days (indexOrSector, day, today, dayWithExactPrices))
-        if (pastDay.bar.day == day)
-            return pastDay;
-    return {};
+    const DaySpan dayWithExactPrices { day, day };       // only one, because exact prices take long to find
+    const auto dayAndLaterOnes = blocks.days (indexOrSector, day, today, dayWithExactPrices);
+    const bool existed = ! dayAndLaterOnes.empty() && dayAndLaterOnes.front().bar.day == day;
+    return existed ? dayAndLaterOnes.front() : BlockDay();
 }
 
 // The prices of an index or a sector on a day, from a file. The newest day in the file is shown in place of today.

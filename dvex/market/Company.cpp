@@ -140,11 +140,11 @@ static double equityGrowthSince2024 (const Share& share, double equityIn2024, do
     if (share.losesEveryYear)
         return exponential (-totalOfGrowingLoss (lossRatioOfEveryYear * usualReturn, steadyLossGrowth, yearsSince2024));
     const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = lossRatioOfBadYear * usualReturn;
-    double exponent = growthInGoodYear * yearsSince2024;                 // as if all years were good
+    double exponent = growthInGoodYear * yearsSince2024;                 // as if all years were good; below 0 before 2024
     const int yearOfTime = static_cast<int> (time), firstYear = std::min (2024, yearOfTime), lastYear = std::max (2024, yearOfTime);
-    for (int year = firstYear; year <= lastYear; ++year)                 // if `time` is before 2024, parts of years are below 0
+    for (int year = firstYear; year <= lastYear; ++year)                 // the years between 2024 and `time`, which may be earlier
         if (model.losesMoneyIn (share, year))
-            exponent -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);
+            exponent -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);     // a loss in place of the growth
     return exponential (exponent);
 }
 
@@ -237,7 +237,7 @@ static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Re
     if (sellsGoods)
         f.grossMargin = makeUpGrossMargin (share, report, f.operatingMargin);
     f.profitGrowth = growthInPercent (report.profitYearToDateBefore, report.profitYearToDate);
-    f.incomeGrowth = roundToHundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));
+    f.incomeGrowth = roundToHundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));  // unlike profit, never below 0
 }
 
 // The sums of money behind the ratios in a simulated company's report.

@@ -249,12 +249,12 @@ DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day
     return day < startOf2024 ? changeBackwards : change;
 }
 
-// Makes up a share's luck in a period: a number from 0 to 1, spread evenly over all shares. For each subject, others are lucky.
-double DailyModel::luckOf (const Share& share, uint64_t subject, int period) const
+// Makes up a share's luck with one kind of event in a period: a number from 0 to 1, spread evenly over all shares.
+double DailyModel::luckOf (const Share& share, uint64_t event, int period) const
 {
-    const double luckOfFirstShare = randomFraction (seed, subject, static_cast<uint64_t> (period));
-    const double luck = luckOfFirstShare + share.number * stepToNextShare (subject);
-    return luck - std::floor (luck);
+    const double luckOfFirstShare = randomFraction (seed, event, static_cast<uint64_t> (period));
+    const double sumOfSteps = luckOfFirstShare + share.number * stepToNextShare (event);
+    return sumOfSteps - std::floor (sumOfSteps);         // after 1, the steps go on from 0
 }
 
 // How much the price of a share moves compared with others: less if it may only move by 5 percent a day, or if the share is very dear.
@@ -283,19 +283,19 @@ static double effectOf (const ExRights& event, int day)
 // How far a share for demonstration is above its usual price, as a logarithm. It rises for three days, falls sharply, and then ever more slowly.
 static double riseAndFall (int day) { return day <= 3 ? 0.2 + 0.16 * day : 0.3 / (1 + 0.1 * (day - 3)); }
 
-// Makes up when trade in a share is suspended: for demonstration when the program starts, or else at random, from a day of the given period on.
+// Makes up whether and when trade in a share is suspended in a period: the share's luck decides. One demonstrates this when the program starts.
 Stretch DailyModel::suspensionFrom (const Share& share, int period) const
 {
-    if (share.scenario == Scenario::suspended)
-        return { .first = programStartDay - 9, .end = programStartDay + 6 };
+    if (share.isDemo())
+        return share.scenario == Scenario::suspended ? Stretch { programStartDay - 9, programStartDay + 6 } : Stretch();
     const auto firstDay = haltOfTrade.dayIfItHappens (luckOf (share, forSuspensions, period), period * daysPerPeriod);
-    if (share.isDemo() || ! firstDay.has_value())
+    if (! firstDay.has_value())
         return {};
     const auto extraDays = randomBits (seedOf (share), forSuspensions, static_cast<uint64_t> (period)) % 9;
     return { .first = *firstDay, .end = *firstDay + 2 + static_cast<int> (extraDays) };
 }
 
-// The latest day up to `day` on which trade in a share wasn't suspended. Suspensions are rare, so only the latest two are looked at.
+// The latest day up to `day` on which trade in a share wasn't suspended. At most one suspension begins in each period, and it is short.
 int DailyModel::latestTradingDay (const Share& share, int day) const
 {
     const int period = day / daysPerPeriod;
@@ -359,13 +359,15 @@ static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& ran
     return activityFromPrices * exponential (0.35 * mood + 0.22 * luckOfDay);
 }
 
-// Makes up how many lots of 100 shares are traded on a day: at least some thousands, and more in shares that show users lively trade.
+// Makes up how many lots of 100 shares are traded on a day: at least some thousands, and many more if a share demonstrates lively trade.
 static double makeUpLots (const Share& share, double usualTurnover, double activity, bool hasFewSellers)
 {
-    const double allLots = share.circulatingShares / 100, wantedLots = allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1);
+    const double allLots = share.circulatingShares / 100;
+    const double wantedLots = allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1);
     const bool isLively = showsLivelyTrade (share);
-    const double lots = std::min (wantedLots, 0.35 * allLots) + (isLively ? 22000 : 0), minimum = (isLively ? 30000 : 6500) + 5000 * activity;
-    return std::max (lots, minimum);
+    const double lots = std::min (wantedLots, 0.35 * allLots) + (isLively ? 22000 : 0);
+    const double fewestLots = (isLively ? 30000 : 6500) + 5000 * activity;
+    return std::max (lots, fewestLots);
 }
 
 // Makes up the amount of a day: the number of its lots times a random average price.
@@ -451,17 +453,17 @@ struct DailyModel::Simulation
         return distance;
     }
 
-    // Makes up whether and when the share's price jumps in a period. Each kind of jump happens to shares whose luck lies in a range of its own.
+    // Makes up whether and when the share's price jumps in a period. If sharply, people first want to move it 4 percent beyond the daily limit.
     Jump jumpIn (int periodNumber) const
     {
         if (periodNumber < 0 || share.isDemo() || share.isBShare())
             return {};
-        const double luck = model.luckOf (share, forJumps, periodNumber);
+        const double luck = model.luckOf (share, forJumps, periodNumber);       // decides which kind of jump happens, if any
         const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
         if (const auto riseDay = sharpRise.dayIfItHappens (luck, firstPossibleDay))
             return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfAllowedMove = 1, .extraOnFirstDay = 0.04 };
         if (const auto fallDay = sharpFall.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *fallDay, *fallDay + 1 }, .partOfAllowedMove = -1, .extraOnFirstDay = -0.04 };
+            return { .days = { *fallDay, *fallDay + 1 }, .partOfAllowedMove = -1, .extraOnFirstDay = -0.04 };       // for one day
         if (const auto shortRiseDay = shortRise.dayIfItHappens (luck, firstPossibleDay))
             return { .days = { *shortRiseDay, *shortRiseDay + 1 }, .partOfAllowedMove = 0.55 };
         return {};
@@ -504,11 +506,11 @@ struct DailyModel::Simulation
         return share.usualPrice * stepsPerYuanOf (share) * exponential (logOfChange);
     }
 
-    // Makes up the last price of a day, within its limits. A share for demonstration only ends the day at a limit if this is what it demonstrates.
+    // Makes up the last price of a day, within its limits. Most shares for demonstration stay away from the limits.
     int closeOf (const DayBar& bar) const
     {
-        if (model.demonstratesFallFromLimit (day, share))
-            return closeBelowLimit (bar);
+        if (model.showsFallFromUpperLimit (day, share))
+            return closeBelowUpperLimit (bar);
         const int close = withinLimits (closeWithoutLimits(), bar);
         return mayCloseAtLimit() ? close : awayFromLimits (close, bar);
     }
@@ -519,7 +521,7 @@ struct DailyModel::Simulation
         return bar.close == bar.upperLimit && ! share.isDemo() && randomBits (seedOfShare, forDaysAtLimit, static_cast<uint64_t> (day)) % 16 < chance;
     }
     bool mayCloseAtLimit() const { return ! share.isDemo() || model.demonstratesRiseAndFall (day, share); }
-    int closeBelowLimit (const DayBar& bar) const { return roundHalfUp (bar.previousClose * (1 + 0.6 * share.limitPercent / 100)); }
+    int closeBelowUpperLimit (const DayBar& bar) const { return roundHalfUp (bar.previousClose * (1 + 0.6 * share.limitPercent / 100)); }
     bool opensAtLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 3); }
     bool staysAtUpperLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 1); }
     bool hasOnlyOnePrice (const DayBar& bar) const { return staysAtUpperLimit (bar) || model.isDemoAtLimitOn (day, share); }
@@ -530,7 +532,7 @@ struct DailyModel::Simulation
         addUsualPrices (share, random, bar);
         if (opensAtLimit (bar))
             bar.open = bar.high = bar.upperLimit;
-        if (period.touchesLimitOn (day) || model.demonstratesFallFromLimit (day, share))
+        if (period.touchesLimitOn (day) || model.showsFallFromUpperLimit (day, share))
             bar.high = bar.upperLimit;
     }
 
@@ -603,7 +605,7 @@ static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights,
     return flows;
 }
 
-// Makes up how much was bought and sold on a day by orders of four sizes, the largest first. When prices rise, large orders buy more.
+// Makes up how much orders of four sizes bought and sold on a day. Lists begin with the largest orders, which buy more when prices rise.
 Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
@@ -611,18 +613,18 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
     if (const auto storedDay = findStoredDay (share, bar.day))
         return storedDay->flows;
     Random random (randomBits (seedOf (share), forFlows, static_cast<uint64_t> (bar.day)));
-    const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
-    const double surplus = demonstratesFallFromLimit (bar.day, share) ? 0.26 : usualSurplus;             // of purchases over sales
-    const double usualWeight = percentBetween (12, 22, traitOf (share, largeOrders)), luckOfDay = percentBetween (60, 140, random.fraction());
-    const std::array weights { usualWeight * luckOfDay, percentBetween (20, 28, random.fraction()), percentBetween (27, 32, random.fraction()), 0.3 };
+    const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();     // of purchases over sales
+    const double surplus = showsFallFromUpperLimit (bar.day, share) ? 0.26 : usualSurplus;  // this share still closes far above yesterday's close
+    const double weightOfLargest = percentBetween (12, 22, traitOf (share, largeOrders)), luck = percentBetween (60, 140, random.fraction());
+    const std::array weights { weightOfLargest * luck, percentBetween (20, 28, random.fraction()), percentBetween (27, 32, random.fraction()), 0.3 };
     const std::array surpluses { 1.3 * surplus, 0.8 * surplus + 0.02 * random.normal(), -0.25 * surplus + 0.02 * random.normal(), -0.7 * surplus };
     return divideAmount (bar.amount, weights, surpluses);
 }
 
-void DailyModel::storeDay (const Share& share, StoredDay day)
+void DailyModel::storeDay (const Share& share, const StoredDay& day)
 {
     std::unique_lock lock (mutex);
-    storedDays[{ share.number, day.bar.day }] = std::make_shared<const StoredDay> (std::move (day));
+    storedDays[{ share.number, day.bar.day }] = std::make_shared<const StoredDay> (day);
     isAnyDayStored = true;
 }
 

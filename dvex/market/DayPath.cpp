@@ -107,15 +107,15 @@ struct FirstHour
         if (dayReachesLimit)
             return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);
         const double partOfMovement = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
-        return movement * partOfMovement + latestStep * (0.8 - partOfMovement);          // the latest step always keeps 80 percent
+        return movement * partOfMovement + latestStep * (0.8 - partOfMovement);      // `movement` includes the latest step, which keeps 80 percent
     }
 
-    // Makes the random movements of a day's price smaller, and adds the large ones of the first hour.
+    // Makes random movements of a price smaller, and adds those of the first hour. Each is a minute's distance from a straight line of prices.
     void changeMovements (MinuteValues& movements) const
     {
-        for (size_t m = lastMinute; m > 0; --m)          // backwards, because each step begins at the minute before
+        for (size_t m = lastMinute; m > 0; --m)          // backwards, as each minute needs the old value of the minute before
         {
-            const double latestStep = movements[m] - movements[m - 1];
+            const double latestStep = movements[m] - movements[m - 1];       // mostly reduced less than earlier steps
             movements[m] = makeSmaller (movements[m], latestStep, int (m)) + movementInFirstHour (int (m));
         }
     }
@@ -123,9 +123,9 @@ struct FirstHour
 
 struct PricedMinute { double averagePrice; Minute* minute; };
 struct DayAverage { double price, volume; };
-struct MissingMoney { int64_t amount = 0, mostPossible = 0; };           // mostPossible: what the minutes of a day can take at their prices
-bool isTooMuch (const MissingMoney& m) { return std::abs (m.amount) > std::abs (m.mostPossible); }
-double partOfPossible (const MissingMoney& m) { return m.mostPossible == 0 ? 0 : std::clamp (ratio (m.amount, m.mostPossible), 0.0, 1.0); }
+struct MissingMoney { int64_t amount = 0, allowedByPrices = 0; };        // allowedByPrices: what the minutes of a day can take at their prices
+bool isMoreThanPricesAllow (const MissingMoney& m) { return std::abs (m.amount) > std::abs (m.allowedByPrices); }
+double partOfPossible (const MissingMoney& m) { return m.allowedByPrices == 0 ? 0 : std::clamp (ratio (m.amount, m.allowedByPrices), 0.0, 1.0); }
 struct Range { int least, most; };
 constexpr Range anyMinute { 4, 153 }, lateMorning { 62, 70 }, afternoon { 140, 160 }, minutesOfVisit { 24, 73 };
 int randomUpTo (int most, uint64_t random) { return static_cast<int> (random % static_cast<uint64_t> (most + 1)); }
@@ -148,10 +148,10 @@ struct DayPlan
     MinuteValues activity;               // how busy each minute is, from 0 to 1
     double highest, lowest;              // of all prices that a minute has had while the plan was made
     void setPriceAndWidenRange (int minute, double p) { prices[size_t (minute)] = p; highest = std::max (highest, p); lowest = std::min (lowest, p); }
-    int leavesLimit = 0, returnsToLimit = tradingMinutesPerDay;          // minutes; before and after, the share stands at its limit
+    int firstMinuteAway = 0, returnsToLimit = tradingMinutesPerDay;      // minutes; before and after, the share stands at its limit
     double averagePriceOf (size_t minute) const { return 0.5 * (prices[minute] + prices[minute - 1]); }
-    std::span<double> pricesAwayFromLimit() { return { prices.begin() + leavesLimit, prices.begin() + returnsToLimit }; }
-    bool isAtLimit (size_t minute) const { return minute < size_t (leavesLimit) || minute >= size_t (returnsToLimit); }
+    std::span<double> pricesAwayFromLimit() { return { prices.begin() + firstMinuteAway, prices.begin() + returnsToLimit }; }
+    bool isAtLimit (size_t minute) const { return minute < size_t (firstMinuteAway) || minute >= size_t (returnsToLimit); }
 };
 
 static constexpr std::array<double, tradingMinutesPerDay + 1> findVolumeBeforeEachMinute()
@@ -248,7 +248,7 @@ static void stretchToHighAndLow (const DayBar& bar, DayPlan& plan)
 }
 
 // Copies prices into fewer minutes by leaving some out, but keeps the largest move away from `limit`.
-static void shorten (std::span<const double> prices, int limit, std::span<double> fewerMinutes)
+static void squeeze (std::span<const double> prices, int limit, std::span<double> fewerMinutes)
 {
     for (size_t m = 0; m < fewerMinutes.size(); ++m)
         fewerMinutes[m] = prices[m * prices.size() / fewerMinutes.size()];
@@ -271,14 +271,14 @@ static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     constexpr int latestToLeave = 89, fewestMinutesAway = 8, longestBreak = 48;
     const auto random = randomForLimit (seed);
-    const bool opensAtLimit = bar.open == bar.close, usesWholeDay = opensAtLimit || random % 4 == 0;
-    const std::vector<double> pricesAway = usesWholeDay ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
-    plan.leavesLimit = opensAtLimit ? randomUpTo (latestToLeave, random) : openingAuction;
-    const bool isAwayFromStart = plan.leavesLimit == openingAuction;
-    const int mostMinutesAway = isAwayFromStart ? std::max (fewestMinutesAway, static_cast<int> (pricesAway.size())) : longestBreak;
-    plan.returnsToLimit = plan.leavesLimit + pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, randomFraction (randomBits (random)));
+    const bool opensAtLimit = bar.open == bar.close, squeezesWholeDay = opensAtLimit || random % 4 == 0;
+    const std::vector<double> pricesToSqueeze = squeezesWholeDay ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
+    plan.firstMinuteAway = opensAtLimit ? randomUpTo (latestToLeave, random) : openingAuction;
+    const bool isAwayFromStart = plan.firstMinuteAway == openingAuction;
+    const int mostMinutesAway = isAwayFromStart ? std::max (fewestMinutesAway, static_cast<int> (pricesToSqueeze.size())) : longestBreak;
+    plan.returnsToLimit = plan.firstMinuteAway + pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, randomFraction (randomBits (random)));
     plan.prices.fill (bar.close);
-    shorten (pricesAway, bar.close, plan.pricesAwayFromLimit());
+    squeeze (pricesToSqueeze, bar.close, plan.pricesAwayFromLimit());
 }
 
 // Makes up the prices of a simulated day: a straight line from open to close, with random movements around it.
@@ -297,10 +297,10 @@ static void makeLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
     const FirstHour firstHour { bar, seed };
     firstHour.changeMovements (plan.movements);
     makePrices (bar, plan);
-    if (firstHour.dayReachesLimit)                       // then the first hour goes so far that the day's high and low are seldom missing
-        addMissingHighAndLow (bar, seed, plan);
+    if (firstHour.dayReachesLimit)
+        addMissingHighAndLow (bar, seed, plan);          // seldom needed, as the first hour mostly reaches the day's high and low
     else
-        addHighAndLowAfterFirstHour (bar, seed, firstHour, plan);
+        addHighAndLowAfterFirstHour (bar, seed, firstHour, plan);        // the first hour may have stopped just before the high or low
 }
 
 // Makes up the price of each minute of a simulated day, from its open to its close.
@@ -333,15 +333,15 @@ static DayAverage averageOf (const MinuteValues& prices, const MinuteValues& vol
 // Changes the average price of a day's trades by about `change`, by giving more volume to minutes whose prices are in that direction.
 static void changeAverage (double change, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
 {
-    double weightedSquares = 0;
+    const auto distance = [&] (size_t minute) { return prices[minute] - average.price; };
+    double addedMoney = 0;                               // paid above the average price, if each volume is multiplied by 1 + distance
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        weightedSquares += volumes[m] * (prices[m] - average.price) * (prices[m] - average.price);
-    if (weightedSquares < 0.001 * average.volume)
+        addedMoney += volumes[m] * distance (m) * distance (m);
+    if (addedMoney < 0.001 * average.volume)
         return;                                          // all prices are nearly the same
-    // The average price changes by growthPerDistance * weightedSquares / average.volume, because volumes grow with the distance from it.
-    const double growthPerDistance = change * average.volume / weightedSquares;
+    const double wantedMoney = change * average.volume, growthPerDistance = wantedMoney / addedMoney;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        volumes[m] *= std::clamp (1 + growthPerDistance * (prices[m] - average.price), 0.4, 2.5);
+        volumes[m] *= std::clamp (1 + growthPerDistance * distance (m), 0.4, 2.5);
 }
 
 // Moves volume between the minutes of a simulated day until the average price of its trades is nearly right.
@@ -389,12 +389,12 @@ static MinuteValues makeVolumeWeights (const DayBar& bar, DayPath::Kind kind, co
     return volumes;
 }
 
-// How many of a day's lots have been traded after a part of its volume. The first lot is traded at once, and the last one only at the end.
-static int64_t lotsUntil (double partOfVolume, int64_t lotsOfDay)
+// How many lots are a given part of the day's lots: at least one, but the last of several is always left for the closing auction.
+static int64_t lotsUntil (double partOfDay, int64_t lotsOfDay)
 {
     if (lotsOfDay < 2)
         return lotsOfDay;
-    return std::clamp<int64_t> (static_cast<int64_t> (static_cast<double> (lotsOfDay) * partOfVolume), 1, lotsOfDay - 1);
+    return std::clamp<int64_t> (static_cast<int64_t> (static_cast<double> (lotsOfDay) * partOfDay), 1, lotsOfDay - 1);
 }
 
 // Divides a day's lots among its minutes, in proportion to their volumes. The closing auction gets the rest.
@@ -498,7 +498,7 @@ static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
         missing.amount -= minute.amount;
     }
     for (const auto& minute : minutes)
-        missing.mostPossible += possibleChange (minute, missing.amount > 0);
+        missing.allowedByPrices += possibleChange (minute, missing.amount > 0);
     return missing;
 }
 
@@ -557,9 +557,9 @@ static int64_t changeTurnover (int64_t wantedChange, double partOfPossible, Minu
 static int64_t placeAmountsByPrice (const DayBar& bar, Minutes& minutes)
 {
     auto missing = estimateAmounts (bar, minutes);
-    for (int attempt = 0; attempt < 20 && isTooMuch (missing); ++attempt)
+    for (int attempt = 0; attempt < 20 && isMoreThanPricesAllow (missing); ++attempt)
     {
-        const auto addedAfterLoop = missing.mostPossible / 2;            // possible without moving lots
+        const auto addedAfterLoop = missing.allowedByPrices / 2;         // a safe part of what can be added without moving lots
         changeTurnoverByMovingLots (missing.amount - addedAfterLoop, minutes);
         missing = estimateAmounts (bar, minutes);
     }
@@ -578,7 +578,7 @@ DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& ma
     if (kind == Kind::index)
         placeAmountsByVolume (bar, minutes);
     else
-        impossibleAmount = placeAmountsByPrice (bar, minutes);           // what the prices of the minutes don't allow
+        amountOfNoMinute = placeAmountsByPrice (bar, minutes);           // the part of the day's turnover that fits into no minute
 }
 
 // Estimates the highest and lowest price of a minute, so that its first, last and average price lie between them.
@@ -645,7 +645,7 @@ void DayPath::writeTotals (DayBar& bar) const
         bar.lots += minute.lots;
         bar.amount += minute.amount;
     }
-    bar.amount += impossibleAmount;                      // turnover that a file gives for the day, but that its prices don't allow
+    bar.amount += amountOfNoMinute;                      // keeps the day's turnover as a price file gives it, even if it doesn't fit the prices
 }
 
 // What the trades of a minute add up to. Without trade, the minute keeps `firstPrice`.
@@ -670,9 +670,9 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
     SlotTrades trades;
     day.fillTrades (now.minute, trades);
     const auto latest = trades.begin() + std::max (0, now.threeSecondSlots - 1);
-    const auto old = *latest;
+    const auto old = *latest;                            // may have lots at several prices; from now on, all count at the last one
     const auto allLots = old.lots + static_cast<uint32_t> (lots);
-    *latest = { .lastPrice = price, .otherPrice = old.lastPrice, .lots = allLots, .lotsAtOtherPrice = old.lots }; // old lots: all at their last price
+    *latest = { .lastPrice = price, .otherPrice = old.lastPrice, .lots = allLots, .lotsAtOtherPrice = old.lots };
     std::fill (latest + 1, trades.end(), SlotTrade());
     return trades;
 }

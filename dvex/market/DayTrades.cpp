@@ -57,17 +57,17 @@ constexpr size_t lastSlot = slotsPerMinute - 1;
 static Slots pickMost (uint64_t random) { return random | random >> 20 | random >> 40; }
 static Slots pickFew (uint64_t random) { return random & random >> 20; }
 static bool isQuiet (uint32_t lots) { return lots < 16 * lotsPerSlot; }
-static void removeEarlierSlots (size_t most, Slots& slots) { for (size_t i = 0; slots.count() > most; i = (i + 7) % lastSlot) slots.reset (i); }
-static void addEarlierSlots (size_t fewest, Slots& slots) { for (size_t i = 0; slots.count() < fewest; i = (i + 5) % lastSlot) slots.set (i); }
+static void leaveAtMost (size_t most, Slots& slots) { for (size_t i = 0; slots.count() > most; i = (i + 7) % lastSlot) slots.reset (i); }
+static void fillUpToAtLeast (size_t fewest, Slots& slots) { for (size_t i = 0; slots.count() < fewest; i = (i + 5) % lastSlot) slots.set (i); }
 
 // Picks at random the three-second slots of a minute in which something is traded: few in a quiet minute, and always the last one.
 static Slots chooseSlotsWithTrade (uint32_t lots, uint64_t random)
 {
     const size_t fewestSlots = 4, mostSlots = std::clamp<size_t> (lots / lotsPerSlot, fewestSlots, slotsPerMinute);
     auto slots = isQuiet (lots) ? pickFew (random) : pickMost (random);
-    slots.set (lastSlot);
-    removeEarlierSlots (mostSlots, slots);
-    addEarlierSlots (fewestSlots, slots);
+    slots.set (lastSlot);                                // is never removed again
+    leaveAtMost (mostSlots, slots);
+    fillUpToAtLeast (fewestSlots, slots);
     return slots;
 }
 
@@ -201,7 +201,7 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
         }
 }
 
-// How much money is missing if all lots of a minute have the last price of their trade. Below 0: they cost too much.
+// How much of a minute's turnover is missing if each trade (all lots of three seconds) has only its last price. Below 0: they cost too much.
 static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
 {
     int64_t missing = minute.amount;
@@ -210,7 +210,7 @@ static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
     return missing;
 }
 
-// Gives some lots of a trade a higher price, to raise its turnover by `wantedChange`, or a lower one if that is below 0. Returns what is missing.
+// Changes a trade's turnover by `wantedChange`: some lots get `otherPrice`, which is higher if the turnover must rise. Returns what is missing.
 static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, int64_t wantedChange)
 {
     const int64_t gainPerLot = otherPrice - trade.lastPrice;
@@ -221,7 +221,7 @@ static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, 
     const int64_t remainder = wantedChange - gainPerLot * trade.lotsAtOtherPrice;
     if (remainder == 0 || trade.lotsAtOtherPrice == mostLots)
         return remainder;
-    setPriceOfOneLot (trade.lastPrice + static_cast<int> (remainder), trade);     // one more lot at `otherPrice` would change too much
+    setPriceOfOneLot (trade.lastPrice + static_cast<int> (remainder), trade);     // the remainder is less than a lot gains at `otherPrice`
     return 0;
 }
 
@@ -234,9 +234,9 @@ static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOth
 // Moves lots from one trade to another with a different price, to change their turnover by `wantedChange`. Returns how much is still missing.
 static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t wantedChange)
 {
-    SlotTrade movedLots { .lastPrice = priceOfMovableLots (from) };                    // `changePrice` finds how many there must be
-    wantedChange = changePrice (movedLots, to.lastPrice, mostLots, wantedChange);
-    const auto lotCount = movedLots.lotsAtOtherPrice + movedLots.lotsAtThirdPrice;     // at the price of `to`, and one at a price in between
+    SlotTrade movedLots { .lastPrice = priceOfMovableLots (from) };      // none yet
+    wantedChange = changePrice (movedLots, to.lastPrice, mostLots, wantedChange);      // finds how many lots must get the price of `to`
+    const auto lotCount = movedLots.lotsAtOtherPrice + movedLots.lotsAtThirdPrice;     // the third price lies in between, for a single lot
     takeLots (lotCount, from);
     to.lots += lotCount;
     if (movedLots.lotsAtThirdPrice > 0)
@@ -270,17 +270,17 @@ static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades
     return pricesSoFar;
 }
 
-// Changes a minute's turnover by `wantedChange`: gives lots the highest price so far, or the lowest to reduce it. Returns what is still missing.
+// Changes a minute's turnover by `wantedChange`. Beginning with the latest trade, lots get the highest price reached by then, or the lowest.
 static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int64_t wantedChange)
 {
     const auto newPrices = highestOrLowestSoFar (firstPrice, trades, wantedChange > 0);
     for (size_t i = slotsPerMinute; i-- > 0 && wantedChange != 0;)
-        wantedChange = changePrice (trades[i], newPrices[i], allButLastLot (trades[i]), wantedChange);      // a trade ends at its last price
-    return wantedChange;
+        wantedChange = changePrice (trades[i], newPrices[i], allButLastLot (trades[i]), wantedChange);      // the last lot keeps its price
+    return wantedChange;                                 // what is still missing
 }
 
 // Gives lots the highest or the lowest price of their minute, the latest lots first, until its trades together cost as much as its turnover.
-static void meetTurnoverWithHighestOrLowestPrice (const Minute& minute, SlotTrades& trades)
+static void startAgainWithHighestOrLowestPrice (const Minute& minute, SlotTrades& trades)
 {
     giveAllLotsTheLastPrice (trades);
     auto missing = missingTurnover (minute, trades);
@@ -292,13 +292,13 @@ static void meetTurnoverWithHighestOrLowestPrice (const Minute& minute, SlotTrad
 // Changes the prices of some lots until the trades of a minute together cost as much as its turnover.
 static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, SlotTrades& trades)
 {
-    auto wantedChange = missingTurnover (minute, trades);
-    if (wantedChange == 0)
+    auto missing = missingTurnover (minute, trades);
+    if (missing == 0)
         return;
-    wantedChange = useHighestOrLowestSoFar (firstPrice, trades, wantedChange);
-    wantedChange = moveLotsToPrice (wantedChange > 0 ? minute.high : minute.low, trades, wantedChange);
-    if (wantedChange != 0)
-        meetTurnoverWithHighestOrLowestPrice (minute, trades);
+    missing = useHighestOrLowestSoFar (firstPrice, trades, missing);
+    missing = moveLotsToPrice (missing > 0 ? minute.high : minute.low, trades, missing);
+    if (missing != 0)                                    // then lots also get prices that the minute only reaches later
+        startAgainWithHighestOrLowestPrice (minute, trades);
 }
 
 // Makes up the trades of a minute, at most one in each slot of three seconds.

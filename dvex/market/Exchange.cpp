@@ -34,7 +34,7 @@ struct Exchange::Inside
         StoredDay day { .bar = findDay (model, *share, tradingDayNumber (file.day)) };
         day.minutes = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, share->key));
         day.flows = model.flowsOf (*share, day.bar);
-        model.storeDay (*share, std::move (day));
+        model.storeDay (*share, day);
     }
 
     // What a company gives for each share on an ex-rights day. The cash depends on the share's price on the day before.

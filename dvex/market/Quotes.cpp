@@ -227,7 +227,7 @@ void addTrades (const SlotTrades& trades, PartBought part, VolumesByPrice& volum
 VolumesByPrice sumUpByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress progress)
 {
     VolumesByPrice volumes;
-    auto flows = shares.flowsAtOpening (share, bar);
+    auto flows = shares.flowCounterAtOpening (share, bar);
     for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
     {
         flows.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));

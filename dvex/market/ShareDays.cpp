@@ -443,7 +443,7 @@ void ShareDays::switchToDay (State& state, const Share& share, int day) const
     state.facts = findFacts (share, day);
     const auto& bar = state.facts.bar;                   // of an earlier day if the prices come from a file that ends there
     state.allMinutes = findStoredMinutes (share, bar.day);
-    state.flowsAtOpening = flowsAtOpening (share, bar);
+    state.flowsAtOpening = flowCounterAtOpening (share, bar);
     state.seedOfFlows = seedOfFlows (share, bar.day);
     state.seedOfTrades = seedOfTrades (share, bar.day);
     state.resetSums();

@@ -61,7 +61,7 @@ public:
     void        findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& prices) const;  // at the end of each minute
     int         findPrice (const Share& share, const DayBar& bar, int minute) const;
     const IntradayShape& marketWalk (int day) const;
-    FlowsByMinute flowsAtOpening (const Share& s, const DayBar& b) const { return FlowsByMinute (model.flowsOf (s, b), b.upperLimit, b.lowerLimit); }
+    auto flowCounterAtOpening (const Share& s, const DayBar& b) const { return FlowsByMinute (model.flowsOf (s, b), b.upperLimit, b.lowerLimit); }
     uint64_t randomBitsOfFlows (const Share& s, int day, int minute) const { return randomBits (seedOfFlows (s, day), uint64_t (minute)); }
 
     bool     trade (const Share& share, int day, Progress now, double yuan, int64_t volume);
