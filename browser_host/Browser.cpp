@@ -77,10 +77,10 @@ static void keepPagePainted (GtkWidget* window)
     g_signal_emit_by_name (window, "focus-in-event", &keyboardArrived, &unusedResult);
 }
 
-// Shows the window outside the screen until the main program embeds it in its own. It gets no frame, or it might stay hidden after that.
+// Shows the window outside the screen until the main program embeds it in its own. With a frame, it might stay hidden there.
 static void showOutsideScreen (GtkWidget* window)
 {
-    gdk_window_set_override_redirect (gtk_widget_get_window (window), TRUE);
+    gdk_window_set_override_redirect (gtk_widget_get_window (window), TRUE);     // no frame
     gtk_window_move (GTK_WINDOW (window), -4000, -4000);
     gtk_widget_show_all (window);
     gdk_display_sync (gtk_widget_get_display (window));
@@ -410,14 +410,14 @@ void Browser::serverAnswered (WebKitResponsePolicyDecision* response)
         navigation.serverSentFrame (address);
 }
 
-// Follows a link that doesn't simply lead to another page. False: it is an ordinary link.
+// Follows a link that WebKit can't follow by itself. False: it is an ordinary link.
 bool Browser::followSpecialLink (const std::string& address, bool isRedirect, bool opensNewWindow)
 {
-    const auto internalAddress = toInternalAddress (address);
+    const auto internalAddress = toInternalAddress (address);    // "tarnwick://..." instead of "https://..." if the server is simulated
     if (address == loadAgainLink)
         loadAgain();
     else if (address.starts_with (mainProgramLinks))
-        callMainProgram (address, isRedirect);
+        callMainProgram (address, isRedirect);           // does nothing if a server has redirected to the link
     else if (opensNewWindow)
         mainProgram.tell ("software://toPopupWindow/" + toPublicAddress (address));
     else if (internalAddress != address)
@@ -490,7 +490,7 @@ bool Browser::pageCalled (WebKitUserMessage* message)
     return true;
 }
 
-// Loads a crashed page again. If a video filled the screen, WebKit couldn't do that again: this process ends, and the main program restarts it.
+// Loads a crashed page again. After a crash in a full-screen video, WebKit can't show another: this process ends, and the main program restarts it.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (fullScreenVideo.isOpen())

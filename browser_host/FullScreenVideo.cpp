@@ -192,7 +192,7 @@ static bool isSoonAfter (guint32 timeOfFirst, guint32 timeOfSecond)
 }
 
 // Whether the first press of this double click was in a window of the main program.
-static bool hasBegunInMainProgram (const GdkEventButton& secondPress)
+static bool wasFirstPressInMainProgram (const GdkEventButton& secondPress)
 {
     const auto firstPress = readLatestPressInMainProgram();
     if (! firstPress || ! isSoonAfter (static_cast<guint32> (firstPress->time), secondPress.time))
@@ -204,12 +204,11 @@ static bool hasBegunInMainProgram (const GdkEventButton& secondPress)
 // Whether this press is the second one of a double click that began in another window.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
-    constexpr GtkWidget* windowOfMainProgram = nullptr;  // This process has no widget for it.
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
-    if (hasBegunInMainProgram (press))
-        windowOfFirstPress = windowOfMainProgram;
+    if (wasFirstPressInMainProgram (press))
+        windowOfFirstPress = nullptr;                    // This process has no widget for the main program's window.
     else if (! isSoonAfter (lastPressTime, press.time))  // This is a first press itself.
-        windowOfFirstPress = presentWindow;
+        windowOfFirstPress = presentWindow;              // kept until the second press
     lastPressTime = press.time;
     return windowOfFirstPress != presentWindow;
 }

@@ -24,7 +24,7 @@ bool PageKeys::mayPageGet (const GdkEventKey& key) const
     return key.keyval != GDK_KEY_Escape || (! isForeignPageOnShow() && webkit_web_view_get_is_web_process_responsive (webView));
 }
 
-// Offers a key to the page, and a new key press once more if WebKit misses it. False: the page has no use for the key.
+// Offers a key to the page. False: the page has no use for it. WebKit sometimes misses a key that was just pressed, so the page gets a second offer.
 bool PageKeys::offerToPage (GdkEventKey& key)
 {
     bool isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);

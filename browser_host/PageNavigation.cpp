@@ -55,7 +55,7 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
     if (! isUserWaitingForNextPage())
         wantedPage = { getPresentAddress (webKitAddress) };      // If an error page is on show, this is the page that failed.
     restoresScrollPosition = true;
-    if (! canReload())                                   // The page on show isn't complete, or not the main program's.
+    if (! isTrustedPageComplete())                       // The wanted page isn't complete yet, or comes from a server that isn't trusted.
         return loadWantedPage();
     state = State::waitsForWantedPage;
     return { { BrowserAction::reload } };
@@ -86,7 +86,7 @@ BrowserActions PageNavigation::goBackTo (size_t place, const std::vector<std::st
     addressBeforeGoingBack = history.front();
     state = State::waitsForWantedPage;
     restoresScrollPosition = true;
-    auto actions = endPageIfForeign();                   // It could lead elsewhere before the former page loads.
+    auto actions = endPageIfForeign();                   // A page from a server that isn't trusted could open another one first.
     actions.push_back ({ .kind = BrowserAction::goBack, .number = static_cast<int> (place) });
     return actions;
 }
@@ -230,9 +230,9 @@ BrowserActions PageNavigation::pageAppeared (const std::string& address)
         return earlierPageAppeared();                    // The wanted page is still to come.
     kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
     if (isLoadingStartOrErrorPage())
-        return nothingToDo;
+        return nothingToDo;                              // The main program didn't ask for these two pages.
     if (kindOnShow == PageKind::blank)
-        return blankPageAppeared();
+        return blankPageAppeared();                      // An empty page may come before the wanted one.
     if (shouldRetryWantedPageAfter (address))
         return loadWantedPage();
     state = State::partlyShown;
@@ -272,11 +272,11 @@ BrowserActions PageNavigation::loadEnded (const std::string& address)
     if (state == State::browserStarts)
         return loadFirstPage();
     if (hasGoneBackWithinPage())
-        return stayOnSamePage();                         // Only the heading is another one.
+        return stayOnSamePage();                         // The user went back to another heading of the same page.
     if (state == State::wantedPageLoads)
         return wantedPageDidNotAppear();                 // If it had appeared, the state would be partlyShown.
     if (state == State::linkLoads || state == State::partlyShown)
-        return finishPage (address);
+        return finishPage (address);                     // If a link has led to no other page, the page with the link stays.
     return nothingToDo;
 }
 
@@ -316,11 +316,11 @@ BrowserActions PageNavigation::finishPage (const std::string& address)
     return actions;
 }
 
-// Shows an error if a page can't be loaded, unless the user has left it. If it isn't the wanted page, the wanted one is tried again first.
+// Shows an error page if a page can't be loaded. If the page on show opened that page while the wanted one was loading, the wanted one loads again.
 BrowserActions PageNavigation::loadFailed (const std::string& failedAddress)
 {
     if (isLoadingStartOrErrorPage() || hasUserLeft (failedAddress))
-        return nothingToDo;
+        return nothingToDo;                              // The user isn't waiting for the page that failed.
     if (shouldRetryWantedPageAfter (failedAddress))
         return loadWantedPage();
     return showErrorPage (failedAddress);

@@ -78,7 +78,7 @@ private:
     bool isGoingBack() const { return state == State::waitsForWantedPage && wantedPage.isFormerPage; }
     bool hasGoneBackWithinPage() const { return isGoingBack(); }         // when loading has ended without having begun
     bool isLinkLoading() const { return state == State::linkLoads && kindOnShow == PageKind::trusted; }
-    bool canReload() const { return state == State::complete && kindOnShow == PageKind::trusted; }
+    bool isTrustedPageComplete() const { return state == State::complete && kindOnShow == PageKind::trusted; }
     bool isOwnPage (const std::string& address) const { return trustedPages.isTrusted (address) || address == errorPage; }
     bool isWrittenByMainProgram() const { return wantedPage.address == openedAddress && ! contentFromMainProgram.empty(); }
     BrowserAction resetScrollPositions();

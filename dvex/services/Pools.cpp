@@ -43,23 +43,23 @@ Pool* Pool::find (const std::string& name)
     return found != pools().end() ? *found : nullptr;
 }
 
-// When the pool was updated last, by its timetable or by a command. A command counts as long as the same library runs.
+// When the pool was updated last, by its timetable or by a command. Commands count until the exchange restarts, which makes a new Library.
 int64_t Pool::updateTimeInMilliseconds (Library& library)
 {
     const auto scheduledUpdate = 1000 * lastScheduledUpdate (library.exchange.now(), schedule);
     std::lock_guard lock (mutex);
-    const bool isSameLibrary = libraryOfLastCommand.lock().get() == &library;
-    return isSameLibrary ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
+    const bool wasCommandForThisLibrary = libraryOfLastCommand.lock().get() == &library;
+    return wasCommandForThisLibrary ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
 }
 
-// Sets the time of the pool's last update to now, or just after the former one, so that its shares are found anew. A restarted library forgets it.
+// Has the shares of the pool found anew, on a command. For this, the time of the command must be later than that of the last update.
 void Pool::updateNow (Library& library)
 {
     const auto lastUpdate = updateTimeInMilliseconds (library), now = 1000 * library.exchange.now();
     {
         std::lock_guard lock (mutex);
         timeOfLastCommand = std::max (lastUpdate + 1, now);
-        libraryOfLastCommand = library.weak_from_this();
+        libraryOfLastCommand = library.weak_from_this();         // A restart of the exchange makes a new Library, and ends the command's effect.
     }
     PoolUpdates::announceAll (library);
 }
@@ -216,11 +216,11 @@ PoolItems itemsOf (const std::vector<std::string>& codes)
 // How much a forecast profit exceeds the last yearly one: 0.1 for 10%. It is unknown if one of them is a loss.
 static double profitGrowth (double last, double forecast) { return last > 0 && forecast > 0 ? forecast / last - 1 : dvex::unknown; }
 
-// The forecasts that build on this annual report, and so have its year. `forecasts` has the oldest first, the result the newest.
+// The forecasts for the year after this annual report. Like the report, they have the end of the reported year as `lastDay`.
 static std::vector<market::YearFigures> forecastsFrom (const market::YearFigures& report, std::vector<market::YearFigures> forecasts)
 {
     std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.lastDay != report.lastDay; });
-    std::ranges::reverse (forecasts);
+    std::ranges::reverse (forecasts);                    // now the newest is the first
     return forecasts;
 }
 

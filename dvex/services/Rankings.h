@@ -74,6 +74,6 @@ using MakeRanking = void (Library& library, const std::string& kind, FigureTable
 using MakeBackground = Background (Library& library, const std::string& code);
 
 MakeRanking rankUnusualTrade, rankTraders, rankByInstitutions, rankBreakouts, rankLimitUps, rankExecutives, rankVisits;
-MakeRanking rankForecasts, rankValues, rankReports, rankPicks, rankSectors, rankHotspots;
+MakeRanking rankForecasts, rankCheapShares, rankReports, rankPicks, rankSectors, rankHotspots;
 MakeBackground backgroundOfSeats, backgroundOfLimitUps, backgroundOfExecutives, backgroundOfVisits, backgroundOfResults, backgroundOfReports;
 }

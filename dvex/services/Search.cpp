@@ -92,12 +92,12 @@ void Search::prepare()
     });
 }
 
-// An entry for a function of the program, or for an indicator, which the program knows by its name.
+// An entry for a function of the program or for an indicator. `keys`: what users can type to find it, such as initials.
 Search::Entry Search::entryOf (Kind kind, const std::string& shortCode, const std::string& name)
 {
-    v1::ObjInfo info { .code = shortCode, .name = name, .shortCode = shortCode, .kind = functionKind, .subKind = functionKind };
-    if (kind == Kind::indicators)
-        info = { .code = name, .name = name, .shortCode = shortCode, .kind = indicatorKind, .subKind = indicatorKind };
+    const auto infoKind = kind == Kind::indicators ? indicatorKind : functionKind;
+    const auto& code = kind == Kind::indicators ? name : shortCode;      // The program opens an indicator by its name.
+    const v1::ObjInfo info { .code = code, .name = name, .shortCode = shortCode, .kind = infoKind, .subKind = infoKind };
     return { .kind = kind, .keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), initialsInOtherPronunciation (name),
                                      initialsWithoutQuotes (name) }, .info = info };
 }

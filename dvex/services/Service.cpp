@@ -109,7 +109,7 @@ static std::optional<std::string> findAnswer (const Outcome& testOutcome, const 
     return answer;
 }
 
-// Answers a request of the program later, on another thread. `testOutcome` is what a test of the program wants to happen instead, if there is one.
+// Answers a request with what `compute` returns, later and on another thread. `arguments` are for the log, `server` is the one that seems to answer.
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
     const auto library = Library::running();
@@ -117,7 +117,7 @@ static void answerLater (const std::string& request, const Arguments& arguments,
         return;
     auto sendAnswer = [request, callback = std::move (callback), compute = std::move (compute), &running = *library] (const Outcome& testOutcome)
     {
-        const auto answer = findAnswer (testOutcome, request, compute, running);
+        const auto answer = findAnswer (testOutcome, request, compute, running);       // A test may want another answer.
         if (callback && answer)
             callback (*answer, Status::data);
         else if (callback)

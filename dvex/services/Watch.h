@@ -70,7 +70,7 @@ private:
     // Puts the present value in the place of the one that was sent last. False: they are the same.
     template <typename Value> static bool replaceIfNew (std::atomic<Value>& sent, Value present) { return sent.exchange (present) != present; }
 
-    // Sends all data, after an empty message if the server can't be reached or a test wants one. Without a connection, they follow when it returns.
+    // Sends the program all data as soon as there is a connection. If connections are blocked, or a test wants it, an empty message comes first.
     void startSending (const Outcome& testOutcome)
     {
         if (library.connection.isBlocked() || wantsFailure (testOutcome))

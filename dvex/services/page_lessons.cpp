@@ -67,10 +67,10 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     if (info == nullptr)
         return json::Object();
     const int dayNumber = market::tradingDayNumber (day), today = market::tradingDayNumber (exchange.now());
-    const int daysToRead = barsUntilDay + (today - dayNumber);           // the exchange always reads bars and figures up to now
-    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysToRead), exchange.now(), market::Adjustment::forward);
+    const int daysUntilNow = barsUntilDay + (today - dayNumber);         // The exchange counts bars and figures back from now.
+    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysUntilNow), exchange.now(), market::Adjustment::forward);
     std::erase_if (bars, [=] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > dayNumber + daysAfter; });
-    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysToRead));
+    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysUntilNow));  // reads the figures until now, too
 }
 
 // What a company earned in each year, and what it is expected to earn in the next one.
@@ -135,7 +135,7 @@ json::Value makeExampleShare (Library& library)
                           { "hours", hourRecords (exchange, code, day) }, { "buyers", buyers }, { "years", yearsOf (exchange.figures(), code) } };
 }
 
-// Which part of his capital a user was advised to hold in shares on the latest days, and what northbound investors have bought today by each minute.
+// For two charts: the part of his capital that a user was advised to hold in shares, and what foreign ("northbound") investors have bought today.
 json::Value makeAdvice (Library& library)
 {
     constexpr int shownDays = 60;
@@ -146,7 +146,7 @@ json::Value makeAdvice (Library& library)
     const auto seed = library.settings.market.seed;      // the simulated market is made up from this number
     for (const auto& minute : market::northboundMinutes (library.exchange, seed, market::Channel::shanghai))
     {
-        times.add (market::clockText (minute.time));
+        times.add (market::clockText (minute.time));     // the same as in Shenzhen
         shanghai.add (minute.bought - minute.sold);
     }
     for (const auto& minute : market::northboundMinutes (library.exchange, seed, market::Channel::shenzhen))

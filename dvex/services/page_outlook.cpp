@@ -51,18 +51,17 @@ std::string sideText (Bars bars, const std::string& nameOfLastDay)
     return side + "，第" + std::to_string (days) + "天。";
 }
 
-// Tells how the price moved in 5 and 20 days, and whether it stands above its average.
-std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& nameOfToday)
+// Tells how the price moved in 5 and 20 days, and whether it stands above its average. If it crossed the average today, the text names the day.
+std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& dayName)
 {
     if (bars.size() <= daysPerMonth)
         return "上市仅" + std::to_string (bars.size()) + "个交易日，走势尚未形成。";
-    const auto change20Days = moveText (changeSince (bars, daysPerMonth));
-    if (quote.last > 0)                                  // it was traded today
-        return "5日" + moveText (100 * quote.change5Days) + "，20日" + change20Days + "。" + sideText (bars, nameOfToday);
-    return "5日" + moveText (changeSince (bars, daysPerWeek)) + "，20日" + change20Days + "。" + sideText (bars, "");
+    const bool isTradedToday = quote.last > 0;
+    const double change5Days = isTradedToday ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);  // The quote has it only on days of trade.
+    return "5日" + moveText (change5Days) + "，20日" + moveText (changeSince (bars, daysPerMonth)) + "。" + sideText (bars, isTradedToday ? dayName : "");
 }
 
-struct Level { const char* name; double price; };
+struct Level { const char* meaning; double price; };
 
 // Prices at which a rise or a fall often stops. A security that is newer than a month has none.
 std::vector<Level> levelsOf (Bars bars)
@@ -78,12 +77,12 @@ std::vector<Level> levelsOf (Bars bars)
              { "20日最高", highest (month) }, { "20日最低", lowest (month) }, { "60日最高", highest (quarter) }, { "60日最低", lowest (quarter) } };
 }
 
-// A level for the page, and how far it is from the present price. Without a level, the page shows the reason.
-json::Value levelRecord (const char* name, const Level* level, const char* reasonForNone, double price, int decimals)
+// A price at which a rise or a fall may stop, and how far it is from the present one. The note tells what that price means, or why there is none.
+json::Value levelRecord (const char* name, const Level* level, const char* noteWithoutLevel, double price, int decimals)
 {
     if (level == nullptr)
-        return json::Object { { "name", name }, { "note", reasonForNone } };
-    return json::Object { { "name", name }, { "price", level->price }, { "text", fixedText (level->price, decimals) }, { "note", level->name },
+        return json::Object { { "name", name }, { "note", noteWithoutLevel } };
+    return json::Object { { "name", name }, { "price", level->price }, { "text", fixedText (level->price, decimals) }, { "note", level->meaning },
                           { "distance", 100 * (level->price / price - 1) } };
 }
 
@@ -102,7 +101,8 @@ json::Array nearestTurningPoints (Bars bars, int decimals)
         if (level.price < price && (below == nullptr || level.price > below->price))
             below = &level;
     }
-    return json::Array (std::array { levelRecord ("压力", above, "创60日新高", price, decimals), levelRecord ("支撑", below, "创60日新低", price, decimals) });
+    return json::Array (std::array { levelRecord ("压力", above, "创60日新高", price, decimals),        // note without a level above: "new high of 60 days"
+                                     levelRecord ("支撑", below, "创60日新低", price, decimals) });     // note without a level below: "new low of 60 days"
 }
 
 bool haveSameSign (double a, double b) { return (a > 0 && b > 0) || (a < 0 && b < 0); }

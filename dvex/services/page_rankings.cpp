@@ -37,7 +37,7 @@ constexpr Ranking rankings[] {
     { "dy_rank",     rankVisits,          backgroundOfVisits,     guideToVisits },
     { "yq_up",       rankForecasts,       backgroundOfResults,    guideToForecasts },
     { "yq_growth",   rankForecasts,       backgroundOfResults,    guideToForecasts },
-    { "jz_pool",     rankValues,          backgroundOfResults,    "入选条件：市盈率低于25，近四季净资产收益率高于10%。市盈率低也可能是因为利润将要下降。" },
+    { "jz_pool",     rankCheapShares,     backgroundOfResults,    "入选条件：市盈率低于25，近四季净资产收益率高于10%。市盈率低也可能是因为利润将要下降。" },
     { "sd_reports",  rankReports,         backgroundOfReports,    guideToReports },
     { "yb_new",      rankReports,         backgroundOfReports,    guideToReports },
     { "yb_up",       rankReports,         backgroundOfReports,    "评级是一家机构自己的看法，与它上一篇研报相比；上调以后也可能下跌。研报后的涨跌从发布后第一个收盘价算起。" },

@@ -104,15 +104,15 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
     return picks;
 }
 
-// Finds the condition that a purchase must meet to belong to the pool with this name.
+// Finds the condition on which a purchase brings a share into a pool (a list of shares). What `first` and `second` mean depends on who bought.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
     constexpr auto first = &market::Purchase::meetsFirstSearchCondition, second = &market::Purchase::meetsSecondSearchCondition;
     constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
     static const std::map<std::string, PurchaseCondition> conditions { { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
-        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },           // executives: on days in a row, or several on one day
-        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },           // brokers: successful for some days, or for longer
-        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };         // large investors: bought fast, or most of all
+        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },     // executives. first: on days in a row; second: several on one day
+        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },     // brokers. first: successful for some days; second: for longer
+        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };   // large investors. first: bought fast; second: most of all
     const auto found = conditions.find (pool);
     return found != conditions.end() ? found->second : noPurchase;
 }
@@ -284,18 +284,18 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
                                       { "endTime", market::timeText (days.shownEnd()) }, { "list", list } });
 }
 
-using CacheKey = std::string;                            // tells the lists of one request apart
+// Answers a request with one page of a list of shares that were picked on past days. `selection` says which list, if the request has several.
 void answerPastPicks (const std::string& call, const PageRequest& request, JsonCallback callback, const FindPicks& findPicks,
-                      const CacheKey& cacheKey = {})
+                      const std::string& selection = {})
 {
-    const Arguments argumentsForLog { cacheKey, request.start, request.end, std::to_string (static_cast<int> (request.order)),
+    const Arguments argumentsForLog { selection, request.start, request.end, std::to_string (static_cast<int> (request.order)),
                                       request.isDescending ? "descending" : "ascending", std::to_string (request.page) };
     answer (call, argumentsForLog, std::move (callback), [=] (Library& library)
     {
         if (request.page < 1 || request.pageSize < 1)
             return refusal (400, "页码有误");
         const auto days = daysAskedFor (library, request);
-        const auto picks = pastPicksOf (library, call + cacheKey, days, findPicks);
+        const auto picks = pastPicksOf (library, call + selection, days, findPicks);       // keeps the list under this name
         return pageOfPastPicks (*picks, days, request);
     });
 }
@@ -313,10 +313,10 @@ FindPicks searchForPurchases (Buyer buyer, const std::string& poolName)
     return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer, library, days, condition); });
 }
 
-// Makes a search for the past picks of a pool. In a pool of one kind of buyer, the user chooses a smaller pool; in others, he chooses signals.
+// Makes a search for what a pool picked on past days. `choice` is a kind of purchase in pools of one kind of buyer, and a list of signals in others.
 FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
 {
-    if (pool == StrategyPool::contested)                 // the shares that any kind of buyer wanted
+    if (pool == StrategyPool::contested)                 // what any kind of buyer bought, without a choice
         return withoutRepeats (picksOfAllBuyers);
     if (pool == StrategyPool::executives)
         return searchForPurchases (Buyer::executives, choice);
@@ -424,13 +424,13 @@ static Days latestMonthWithResults (const Library& library)
 
 static double changeIn20Days (const PastPick& pick) { return pick.outcome.change[in20Days]; }
 
-// Tells how a strategy's picks of a month did in the 20 trading days afterwards, compared with the index.
+// Tells how the shares that a strategy picked in a month, or that gave some signals, did in the 20 trading days afterwards, compared with the index.
 json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
 {
     const auto month = latestMonthWithResults (library);
-    const CacheKey cacheKey = "track record of " + strategyOrSignals;
-    const auto picks = pastPicksOf (library, cacheKey, month, searchFor (strategyOrSignals));
-    const auto comparison = compareWithIndex (library.exchange, *picks, month.lastClosed);
+    const auto nameOfList = "track record of " + strategyOrSignals;
+    const auto picks = pastPicksOf (library, nameOfList, month, searchFor (strategyOrSignals));
+    const auto comparison = compareWithIndex (library.exchange, *picks, month.lastClosed);        // 20 trading days after month.last
     auto worstFirst = *picks;
     std::ranges::stable_sort (worstFirst, {}, changeIn20Days);
     const json::Array changes (worstFirst | std::views::transform (changeIn20Days) | std::views::transform (rounded));
@@ -448,19 +448,19 @@ void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& st
 {
     const auto signal = runtime::decoded (name);
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), CacheKey (signal));
+    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), signal);
 }
 
 // Answers with the past picks of a strategy pool, and what became of them. The user's choice within the pool is a name, or a list of signals.
 void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encodedChoice, const std::string& start, const std::string& end,
                                     PastResultOrder order, bool descending, JsonCallback callback, int page, int pageSize)
 {
-    const auto choice = runtime::decoded (encodedChoice), cacheKey = std::to_string (static_cast<int> (pool)) + " " + choice;
+    const auto choice = runtime::decoded (encodedChoice), selection = std::to_string (static_cast<int> (pool)) + " " + choice;
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), cacheKey);
+    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), selection);
 }
 
-// Answers with the past picks among all shares that executives, brokers or large investors bought.
+// Answers with the shares that executives, brokers or large investors bought on past days. One of the three is enough, despite the name.
 void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, PastResultOrder order, bool descending,
                                      JsonCallback callback, int page, int pageSize)
 {
@@ -478,7 +478,7 @@ void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, co
     const auto number = static_cast<size_t> (combination);
     const auto signals = number < std::size (combinations) ? combinations[number] : std::vector<std::string>();
     answerPastPicks ("yjsd::getHistoryResult", { start, end, order, descending, page, pageSize }, std::move (callback),
-                     searchForSignals (signals, withinFiveDays), CacheKey (std::to_string (number)));
+                     searchForSignals (signals, withinFiveDays), std::to_string (number));
 }
 
 // 北向优选: the past picks by northbound money, and what became of them.

@@ -269,23 +269,23 @@ void qzxg::get (JsonCallback callback)
 void qzxg::subscribe (JsonCallback callback) { updates.subscribe (std::move (callback)); }
 void qzxg::unsubscribe() { updates.unsubscribe(); }
 
-// Answers with the shares in a pool: those that a strategy chose, or those that one kind of buyer bought.
-void qzxg::QZdata_getCeLueXuanGu (StrategyPool type, const StrategyPoolRequest& request, JsonCallback callback)
+// Answers with the shares in a pool: those that a strategy chose and that gave the wanted signals, or those that one kind of buyer bought.
+void qzxg::QZdata_getCeLueXuanGu (StrategyPool pool, const StrategyPoolRequest& request, JsonCallback callback)
 {
-    const auto signals = joinLists (request.signal, request.overlays);
-    const Arguments argumentsForLog { std::to_string (static_cast<int> (type)), runtime::decoded (signals), writeConditions (request) };
+    const auto signals = joinLists (request.signal, request.overlays);   // overlays: further signals that the shares must have given, too
+    const Arguments argumentsForLog { std::to_string (static_cast<int> (pool)), runtime::decoded (signals), writeConditions (request) };
     answer ("qzxg::QZdata_getCeLueXuanGu", argumentsForLog, std::move (callback), [=] (Library& library)
     {
-        if (poolsOfStrategies.contains (type))
-            return poolsOfStrategies.at (type)->answer (library, signals);
+        if (poolsOfStrategies.contains (pool))
+            return poolsOfStrategies.at (pool)->answer (library, signals);
         for (const auto& kind : kindsOfBuyers)
-            if (kind.pool == type)
+            if (kind.pool == pool)
                 return answerPurchases (library, kind, request);
         return refusal (404, "没有这个股池");
     });
 }
 
-// Answers with the shares that executives, brokers or large investors bought, not only those that all of them did. `byFunds`: the largest sums first.
+// Answers with the shares that executives, brokers or large investors bought. One buyer suffices, despite the name. `byFunds`: the largest sums first.
 void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallback callback, bool byFunds)
 {
     const Arguments argumentsForLog { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" };

@@ -173,28 +173,28 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
                     { "比上次上调", std::to_string (raisedCount) + "只", "下调" + std::to_string (loweredCount) + "只" } };
     const bool listsOnlyRaised = kind == "yq_up";
     const auto listed = listsOnlyRaised ? mostRaised (forecasts) : fastestGrowing (forecasts);
-    if (! listed.empty())
+    if (! listed.empty())                                // An empty table needs no median.
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
-    const auto first = listed.empty() ? Forecast() : listed.front();
-    const auto* superlative = listsOnlyRaised ? "上调最多" : "增速最高";
+    const auto first = listed.empty() ? Forecast() : listed.front();     // Without a company, the page shows "--".
+    const auto* order = listsOnlyRaised ? "上调最多" : "增速最高";         // of the table: "raised most" or "grows fastest"
     const auto figureOfFirst = listsOnlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
-    table.facts.push_back (shareFact (exchange, superlative, first.code, figureOfFirst));       // "--" if there is none
-    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), superlative);
+    table.facts.push_back (shareFact (exchange, order, first.code, figureOfFirst));
+    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), order);
     listForecasts (exchange, listed, table);
 }
 
-// Lists companies that earn much, and whose shares are cheap. Those with the largest turnover come first.
-void rankValues (Library& library, const std::string&, FigureTable& table)
+// Lists shares that are cheap for what the companies earn.
+void rankCheapShares (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto shares = findCheapShares (exchange);
+    const auto shares = findCheapShares (exchange);      // sorted: the largest turnover first
     const auto day = market::midnightOf (newestTradedDay (exchange));
-    const auto dayName = day == market::beijingMidnight (exchange.now()) ? "今日" : dayText (day);
-    const auto count = std::to_string (shares.size()) + "只";
-    table.facts = { { "入选", count } };
+    const bool isToday = day == market::beijingMidnight (exchange.now());
+    const auto dayName = isToday ? "今日" : dayText (day), countText = std::to_string (shares.size()) + "只";
+    table.facts = { { "入选", countText } };
     if (! shares.empty())
         addFacts (shares, dayName, table);
-    table.note = (dayName == "今日" ? "" : dayName + "收盘时，") + "共" + count + noteIfTooMany (shares.size(), "成交额最大");
+    table.note = (isToday ? "" : dayName + "收盘时，") + "共" + countText + noteIfTooMany (shares.size(), "成交额最大");  // "at the close of 10 May, 25 in all"
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (shares));
     listCheapShares (exchange, shares, table);
 }

@@ -95,7 +95,7 @@ void addFacts (const market::Exchange& exchange, const Selection& selection, std
         table.facts.push_back (shareFact (exchange, "写得最多的公司", share, std::to_string (papersOfShare) + "篇"));
 }
 
-// By how many percent the share of each paper has risen or fallen since the paper appeared.
+// For each research paper: by how many percent the share price of the company that it is about has changed since it appeared.
 std::vector<double> priceChangesSince (const std::vector<Article>& papers, const market::Exchange& exchange)
 {
     std::vector<double> changes (papers.size());

@@ -99,12 +99,12 @@ json::Value pictureOfMostBoughtAndSold (const std::string& title, std::vector<Na
     return pictureOfMoney (title, nets);
 }
 
-// A picture of how many shares rose and fell on the newest trading day, among those with unusual trade on the trading day before.
+// A picture of how many shares rose and fell on the newest trading day, among those on the list of unusual trade (SeatList) of the day before.
 json::Value pictureOfRisesAndFalls (const Exchange& exchange, const SeatList& newestList)
 {
     const int numberOfTradingDay = newestTradedDay (exchange);
     const auto newestDay = market::midnightOf (numberOfTradingDay), dayBefore = market::midnightOf (numberOfTradingDay - 1);
-    const auto listOfDayBefore = newestList.day == dayBefore ? newestList : SeatList (exchange, dayBefore);  // until the evening, it is the newest
+    const auto listOfDayBefore = newestList.day == dayBefore ? newestList : SeatList (exchange, dayBefore);  // reads that day's list
     std::vector<double> changes;
     for (const auto& share : listOfDayBefore.shares)
         changes.push_back (share.nextDayChange);

@@ -27,10 +27,10 @@ std::optional<Visit> visitOn (const Library& library, const std::string& code, u
     return Visit { code, day, static_cast<int> (institutions), ways[furtherBits % ways.size()] };
 }
 
-// The visits to these companies on the latest trading days, the newest first. A day's visits are published after the close.
+// The visits of investors to these companies on the latest trading days, the newest first. A day's visits are published after the close.
 std::vector<Visit> latestVisits (const Library& library, const std::vector<std::string>& codes, int days)
 {
-    std::vector<uint64_t> hashes;                        // computed only once for each company, to save time
+    std::vector<uint64_t> hashes;                        // of the codes, computed only once: the simulated visits are made up from these numbers
     for (const auto& code : codes)
         hashes.push_back (market::hashText (code));
     std::vector<Visit> visits;
@@ -79,6 +79,7 @@ void addSummary (const market::Exchange& exchange, const std::vector<Visit>& vis
                     shareFact (exchange, "来访最多", mostVisited.code, std::to_string (mostVisited.institutions) + "家机构") };
 }
 
+// Fills a table with visits of investors to companies in the last `days` trading days, and how the share prices have changed since.
 void listVisits (const market::Exchange& exchange, const std::vector<Visit>& visits, int days, FigureTable& table)
 {
     table.note += noteIfTooMany (visits.size(), "最新", "次");

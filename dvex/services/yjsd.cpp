@@ -26,12 +26,12 @@ json::Object recordOf (const Combination& combination)
     return { { "customName", combination.name }, { "bkmc", combination.ranges }, { "tszb", combination.signals }, { "isST", combination.includeST } };
 }
 
-// The combinations of all users, which are kept in a file. The sample account has one at first.
+// The searches that all users have saved, in a file. Each combines ranges of shares with signals. The sample account has one at first.
 UserLists<Combination>& savedCombinations()
 {
     static UserLists<Combination> instance ({
         .file = "market/accounts/combinations.json",
-        .writeEntry = [] (const Combination& combination) { return recordOf (combination).add ("key", combination.key); },
+        .writeEntry = [] (const Combination& combination) { return recordOf (combination).add ("key", combination.key); },  // recordOf adds the rest
         .readEntry = [] (const rapidjson::Value& entry) -> Combination
         {
             return { .key = json::text (entry, "key"), .name = json::text (entry, "customName"), .ranges = json::text (entry, "bkmc"),
