@@ -56,9 +56,9 @@ std::optional<double> CFundFlowData::findAmount (const std::string& code) const
 }
 
 //======================================================================================================================
-CFundFlowView::CFundFlowView (const PanelContext& context) : RankingView (context), periodFlows ([this] { amountsArrived(); })
+CFundFlowView::CFundFlowView (const PanelContext& context) : RankingView (context), periodAmounts ([this] { answerArrived(); })
 {
-    showFailuresOf (periodFlows.getQuestion());
+    showFailuresOf (periodAmounts.getQuestion());
 }
 
 bool CFundFlowView::isRankedByPeriod() const { return model->getRequest().sortField == inflowOfPeriodField; }
@@ -67,8 +67,8 @@ bool CFundFlowView::isRankedByPeriod() const { return model->getRequest().sortFi
 void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
 {
     period = newPeriod;
-    periodFlows.clear();
-    periodFlows.request (period, getTypeOfRows());
+    periodAmounts.clear();
+    periodAmounts.request (period, getTypeOfRows());
     setPeriodColumnVisible (true);
     rankBy (inflowOfPeriodField);
     scrollSidewaysToAmounts();
@@ -80,7 +80,7 @@ void CFundFlowView::clearPeriod()
 {
     const bool wasRankedByPeriod = isRankedByPeriod();
     period = {};
-    periodFlows.clear();
+    periodAmounts.clear();
     setPeriodColumnVisible (false);
     if (wasRankedByPeriod)
         rankBy (inflowOfTodayField);
@@ -88,14 +88,14 @@ void CFundFlowView::clearPeriod()
     updateVisibleRows();
 }
 
-// Lists all members of a block. If they are ranked by the amounts of a period, the list stays empty until the amounts arrive.
+// Lists all members of a block, scrolled to where the user left it. If they are ranked by amounts of a period, the list is empty until these arrive.
 void CFundFlowView::showMembersOf (const juce::String& blockId)
 {
     searchResult.clear();
-    requestMissingInflows();
-    const bool areAmountsMissing = isRankedByPeriod() && ! periodFlows.isAnswered();
+    askForAmountsAgainIfFailed();
+    const bool areAmountsMissing = isRankedByPeriod() && ! periodAmounts.isAnswered();
     if (areAmountsMissing)
-        emptyUntilFiguresArrive (blockId);
+        showEmptyListFor (blockId);
     else
         showBlockAsUserLeftIt (blockId);
 }
@@ -104,16 +104,16 @@ void CFundFlowView::showMembersOf (const juce::String& blockId)
 void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& blockId)
 {
     searchResult = codes;
-    requestMissingInflows();
+    askForAmountsAgainIfFailed();
     prepareToSortMembersOf (blockId);
     setResultStocks (searchResult);
 }
 
-// Ranks the list by the amounts of the period, which have arrived. If it was empty until then, it is filled even without any amounts.
-void CFundFlowView::amountsArrived()
+// The exchange has answered. Its amounts give the list a new order. If the answer has no amounts, the list is filled only if it is still empty.
+void CFundFlowView::answerArrived()
 {
-    const bool wasEmpty = model->getRow (0) == nullptr;
-    const bool needsNewRanking = periodFlows.hasAmounts() || wasEmpty;
+    const bool isListEmpty = model->getRow (0) == nullptr;
+    const bool needsNewRanking = periodAmounts.hasAny() || isListEmpty;
     if (isRankedByPeriod() && needsNewRanking)
         showNewRanking();
     updateVisibleRows();
@@ -146,7 +146,7 @@ void CFundFlowView::scrollSidewaysToAmounts() { getTable().getView().scrollToCol
 void CFundFlowView::sortByColumn (int columnId, bool descending)
 {
     const bool isByPeriod = getColumnFieldId (columnId) == inflowOfPeriodField;
-    if (isByPeriod && ! periodFlows.hasAmounts())
+    if (isByPeriod && ! periodAmounts.hasAny())
         sortWhenAmountsArrive (descending);
     else if (isSearching())
         sortSearchResult (columnId, descending);
@@ -154,7 +154,7 @@ void CFundFlowView::sortByColumn (int columnId, bool descending)
         sortWholeBlock (columnId, descending);
 }
 
-void CFundFlowView::sortWhenAmountsArrive (bool descending) { model->prepareOrder (inflowOfPeriodField, descending); requestMissingInflows(); }
+void CFundFlowView::sortWhenAmountsArrive (bool descending) { model->prepareOrder (inflowOfPeriodField, descending); askForAmountsAgainIfFailed(); }
 
 // Hides the column for the amounts of a period as long as the user hasn't chosen any days.
 void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)
@@ -165,7 +165,7 @@ void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)
             column.flags &= ~TableColumns::visible;
 }
 
-void CFundFlowView::reloadData() { RankingView::reloadData(); periodFlows.retry(); }
+void CFundFlowView::reloadData() { RankingView::reloadData(); periodAmounts.retry(); }
 
 //======================================================================================================================
 CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)

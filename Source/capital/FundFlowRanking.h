@@ -26,7 +26,7 @@ public:
     bool isAnswered() const { return question.isAnswered(); }
     LibraryQuestion& getQuestion() { return question; }
 
-    bool hasAmounts() const { return ! netByCode.empty(); }
+    bool hasAny() const { return ! netByCode.empty(); }
     std::optional<double> findAmount (const std::string& code) const;
 
 private:
@@ -56,23 +56,23 @@ public:
 private:
     std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const override
     {
-        return columnKey == inflowOfPeriodColumn ? periodFlows.findAmount (code) : std::nullopt;
+        return columnKey == inflowOfPeriodColumn ? periodAmounts.findAmount (code) : std::nullopt;
     }
     bool isRankedByPeriod() const;
-    void requestMissingInflows() { if (hasFailed()) periodFlows.retry(); }
+    void askForAmountsAgainIfFailed() { if (hasFailed()) periodAmounts.retry(); }
     dvex::SecType getTypeOfRows() const { return getComponentName().contains ("_sectors") ? dvex::SecType::sectors : dvex::SecType::stocks; }
     void setPeriodColumnVisible (bool isVisible) { setStageColumnVisible (isVisible); }
     void rankBy (int field) { constexpr bool largestFirst = true; model->prepareOrder (field, largestFirst); markSortColumn(); }
     void sortWhenAmountsArrive (bool descending);
     void sortSearchResult (int columnId, bool descending) { CQuotationViewWithResult::sortByColumn (columnId, descending); }
     void sortWholeBlock (int columnId, bool descending) { CQuotationViewBase::sortByColumn (columnId, descending); }
-    void amountsArrived();
+    void answerArrived();
     void showNewRanking();
     void listAgain();
     void scrollSidewaysToAmounts();                      // of the chosen days: the last column
 
     FlowPeriod period;
-    CFundFlowData periodFlows;
+    CFundFlowData periodAmounts;
 };
 
 class CFundFlowListComplex final : public RankingPage    // panel "QuotationFundFlow"

@@ -111,7 +111,7 @@ void CMarginTradingViewBase::showWhenFiguresArrive (const stMarginTradingType& w
 {
     data.request (wanted);
     prepareToSortMembersOf (wanted.getBlockToRank());
-    emptyUntilFiguresArrive (wanted.getBlockToRank());
+    showEmptyListFor (wanted.getBlockToRank());
     if (data.getQuestion().isWaiting())
         loading.startLoading();
     else

@@ -56,7 +56,7 @@ NorthAmounts readAmounts (const juce::var& object)
 }
 
 //======================================================================================================================
-// Reports the latest amounts of a channel, and then each change of them. It subscribes before it asks, so that no change is missed.
+// Reports what foreign investors buy and sell today on a channel (Shanghai or Shenzhen), and each change. It subscribes first, to miss no change.
 NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::function<void (const NorthAmounts&)> onAmounts)
     : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer) { answerArrived (answer); })
 {
@@ -141,13 +141,13 @@ bool NorthChartData::addPoint (const juce::var& object)
     return true;
 }
 
-// True if minutes are missing before the latest one. A day begins at 9:30, and 13:01 is the first minute after the break at noon.
+// Whether the minute before the latest one is missing. Earlier gaps were noticed when they arose. 13:01 is the first minute after the break at noon.
 bool NorthChartData::lacksMinutes() const
 {
     constexpr int startOfMorning = 930, startOfAfternoon = 1301, secondsPerMinute = 60;
     const auto latestMinute = points.rbegin()->first;
     const int timeOfDay = getBeijingTimeOfDay (latestMinute);
-    if (points.size() == 1)
+    if (points.size() == 1)                              // the only minute must be the first of the day
         return timeOfDay != startOfMorning;
     return timeOfDay != startOfAfternoon && ! points.contains (latestMinute - secondsPerMinute);
 }

@@ -103,7 +103,7 @@ bool PositionData::updateCategory (const juce::String& category, const juce::var
     return readCapitalScores (content, scores.capital);
 }
 
-// The exchange has answered with today's advice, which the history includes, and with scores, which are the reasons for it.
+// The exchange has answered. One category is today's advice, which is added to the history. The others are scores that explain the advice.
 void PositionData::readScores (const juce::var& answer)
 {
     int numUpdated = 0;

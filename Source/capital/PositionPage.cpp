@@ -50,14 +50,14 @@ class Position_K::Position_Block final : public juce::Component
 public:
     explicit Position_Block (Position_K& chartOwner) : owner (chartOwner) { setInterceptsMouseClicks (false, false); }
 
-    // What was advised on each day, as cells under the candles.
+    // Cells under the candles show how much of one's capital to invest in shares, as advised on each day (仓位控制).
     void paint (juce::Graphics& g) override
     {
         auto area = getLocalBounds();
         g.setFont (makeYaHeiFont (16.0f));
         g.setColour (juce::Colour (0xff333333));
         drawText (g, "仓位控制"_s, area.removeFromTop (30), juce::Justification::centredLeft, false);
-        drawScale (g, area);
+        drawScaleBehindCells (g, area);
         drawCells (g, area);
     }
 
@@ -66,7 +66,7 @@ private:
     static float getCellHeight (juce::Rectangle<int> area) { return (float) (area.getHeight() - (rows - 1) * gapBetweenRows) / rows; }
 
     // Each row of cells is a tenth of one's capital, from the bottom up. Dashed lines mark one, five and nine tenths, with their names at the right.
-    void drawScale (juce::Graphics& g, juce::Rectangle<int> area) const
+    void drawScaleBehindCells (juce::Graphics& g, juce::Rectangle<int> area) const
     {
         constexpr int textHeight = 18, dashLength = 3, dashAndGap = 7;
         const int endOfLine = owner.chart.getChartArea().getRight(), textX = endOfLine + 3;

@@ -33,7 +33,7 @@ RankingView::RankingView (const PanelContext& context) : CQuotationViewWithResul
 }
 
 // Empties the list, and prepares it for the members of a block. They will be sorted as the list is now.
-void RankingView::emptyUntilFiguresArrive (const juce::String& blockId)
+void RankingView::showEmptyListFor (const juce::String& blockId)
 {
     auto nextRequest = model->getRequest();
     nextRequest.blockId = blockId.toStdString();
@@ -90,7 +90,7 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     showLists (Lists::onlyShares);
     if (tabBar != nullptr)
         tabBar->reportsClicksOnCurrentTab = true;        // Such a click ends a search.
-    currentBlock = toBlockId (settings["defaultBlock"].toString());
+    listOfTab = toBlockId (settings["defaultBlock"].toString());
 }
 
 // Makes the list of sectors or that of shares. Some of its settings are those of the page.
@@ -125,7 +125,7 @@ void RankingPage::tabChanged (const TabEvent& tab)
 // The user's keys are for the sectors, or for the shares where no sectors are listed.
 void RankingPage::useUpperList() { isSectorListInUse = true; if (hasKeyboardFocus (true)) focusListInUse(); }
 
-bool RankingPage::isAlreadyShown (const juce::String& block) const { return block == currentBlock && ! isSearching() && ! hasListFailed(); }
+bool RankingPage::isAlreadyShown (const juce::String& block) const { return block == listOfTab && ! isSearching() && ! hasListFailed(); }
 bool RankingPage::hasListFailed() const { return getShareList().hasFailed() || (tabHasSectors() && getSectorList().hasFailed()); }
 void RankingPage::focusListInUse() { findInnermostMainPanel().grabKeyboardFocus(); }
 
@@ -141,7 +141,7 @@ BaseComponent* RankingPage::getMainInnerPanel() const
 // Marks the tab of this block. The lists stay as they are.
 void RankingPage::selectTab (const juce::String& blockId)
 {
-    currentBlock = blockId;
+    listOfTab = blockId;
     if (tabBar != nullptr)
         tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }
@@ -177,8 +177,8 @@ void RankingPage::showBlock (const juce::String& blockId)
 {
     const bool wasShareListFocused = getShareList().hasKeyboardFocus (true);
     searchedCode = {};
-    currentBlock = blockId;
-    if (currentBlock.isEmpty())
+    listOfTab = blockId;
+    if (listOfTab.isEmpty())
         return;
     if (tabHasSectors())
         showAllSectors();
@@ -188,12 +188,12 @@ void RankingPage::showBlock (const juce::String& blockId)
         focusListInUse();
 }
 
-void RankingPage::showAllSectors() { prepareForSectors(); getSectorList().showMembersOf (currentBlock); }
+void RankingPage::showAllSectors() { prepareForSectors(); getSectorList().showMembersOf (listOfTab); }
 
 // Shows both lists. That of the shares is empty until a sector is selected.
 void RankingPage::prepareForSectors() { getShareList().clear(); showLists (Lists::both); }
 
-void RankingPage::showAllShares() { showLists (Lists::onlyShares); getShareList().showMembersOf (currentBlock); }
+void RankingPage::showAllShares() { showLists (Lists::onlyShares); getShareList().showMembersOf (listOfTab); }
 
 // Lists the shares of the selected sector. If the user has searched for a share, only this share stays listed.
 void RankingPage::sectorSelected (const juce::String& sector)
@@ -229,7 +229,7 @@ void RankingPage::showFoundSector (const juce::String& sector, SearchIn scope)
     getSectorList().showFound ({ sector.toStdString() }, tab);
 }
 
-// Shows this share, and above it those sectors of the current tab to which the share belongs.
+// Shows this share, and above it those of its sectors that are on the current tab. If there are none, the share isn't shown either.
 void RankingPage::showSectorsOfShare (const std::string& code)
 {
     std::vector<v1::stBlock> sectorsOfShare;
@@ -237,26 +237,26 @@ void RankingPage::showSectorsOfShare (const std::string& code)
     std::vector<std::string> sectorsOnTab;
     for (const auto& sector : sectorsOfShare)
     {
-        const bool isOnTab = sectorListOfBlock (juce::String (sector.code)) == currentBlock;
+        const bool isOnTab = sectorListOfBlock (juce::String (sector.code)) == listOfTab;
         if (isOnTab)
             sectorsOnTab.push_back (sector.code);
     }
     if (sectorsOnTab.empty())
         return showLists (Lists::none);
     showLists (Lists::both);
-    getSectorList().showFound (sectorsOnTab, currentBlock);
+    getSectorList().showFound (sectorsOnTab, listOfTab);
     getShareList().showFound ({ code }, AllSharesBlock);
 }
 
 // Shows only this share, if it is in the list of the current tab.
 void RankingPage::showFoundShare (const std::string& code)
 {
-    const auto sharesOnTab = findBlock (currentBlock).members;
+    const auto sharesOnTab = findBlock (listOfTab).members;
     const bool isFound = std::ranges::find (sharesOnTab, code) != sharesOnTab.end();
     if (! isFound)
         return showLists (Lists::none);
     showLists (Lists::onlyShares);
-    getShareList().showFound ({ code }, currentBlock);
+    getShareList().showFound ({ code }, listOfTab);
 }
 
 // The base class makes both lists visible. If the tab shows only shares, the list of sectors is hidden again.

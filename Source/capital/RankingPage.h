@@ -26,7 +26,7 @@ public:
 
 protected:
     virtual std::optional<double> findFigure (const std::string& code, const std::string& columnKey) const = 0;        // that no quote contains
-    void emptyUntilFiguresArrive (const juce::String& blockId);
+    void showEmptyListFor (const juce::String& blockId);
     void prepareToSortMembersOf (const juce::String& blockId);
     bool isSearching() const { return ! searchResult.empty(); }
 
@@ -49,10 +49,10 @@ protected:
 
     RankingView& getSectorList() const { return *static_cast<RankingView*> (sectorPanel.get()); }
     RankingView& getShareList() const { return *static_cast<RankingView*> (sharePanel.get()); }
-    const juce::String& getCurrentBlock() const { return currentBlock; }         // the list of the current tab
+    const juce::String& getCurrentBlock() const { return listOfTab; }            // the list of the current tab
     const juce::String& getSearchedCode() const { return searchedCode; }         // empty: no search
     bool isSearching() const { return searchedCode.isNotEmpty(); }
-    bool tabHasSectors() const { return isSectorListBlock (currentBlock); }
+    bool tabHasSectors() const { return isSectorListBlock (listOfTab); }
 
     void showBlock (const juce::String& blockId);        // ends a search
     enum class SearchIn { currentTab, allTabs };         // a sector may be found on another tab, which is then opened
@@ -77,7 +77,7 @@ private:
     void showAllShares();
     bool isAlreadyShown (const juce::String& block) const;
     static juce::String findTabOf (const juce::String& sector) { return sectorListOfBlock (sector); }
-    bool isCurrentTab (const juce::String& tab) const { return tab == currentBlock; }
+    bool isCurrentTab (const juce::String& tab) const { return tab == listOfTab; }
     bool hasListFailed() const;
     void useUpperList();
     void focusListInUse();
@@ -90,7 +90,7 @@ private:
     const PanelFactory::Maker listMaker;
     const ColumnSets columnSets;
     InnerPanel sectorPanel { *this }, sharePanel { *this };
-    juce::String currentBlock, searchedCode;
+    juce::String listOfTab, searchedCode;
     Lists shownLists = Lists::onlyShares;
     bool isSectorListInUse = true;                       // the sectors, while both lists are on show
 };

@@ -157,12 +157,12 @@ private:
         return name == fundFlowIndicator ? "资金流入  "_s : data.getTitle() + "   ";
     }
 
-    // Large numbers are written with 万 and 亿. Smaller volumes and amounts have no decimals, and other values always keep theirs.
+    // Shortens large values, as in 1.23万. Small values have decimals, too, unless they are volumes or amounts of money.
     juce::String format (double value) const
     {
-        constexpr bool keepsDecimals = true;
-        const int decimals = data.getDecimals();
-        return decimals == 0 ? formatAmount (value) : formatAmount (value, decimals, keepsDecimals);
+        constexpr bool hasDecimalsIfSmall = true;
+        const int decimals = data.getDecimals();         // 0 for volumes and amounts of money
+        return decimals == 0 ? formatAmount (value) : formatAmount (value, decimals, hasDecimalsIfSmall);
     }
 
     const MinFormulaData& data;

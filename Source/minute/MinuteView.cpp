@@ -24,7 +24,7 @@ constexpr size_t maxSubPanes = 3;
 struct PaneHeights { int ofPricePane, ofIndicatorPane; };
 constexpr PaneHeights heightsInTenths[] = { { 10, 0 }, { 7, 3 }, { 6, 2 }, { 4, 2 } };
 
-// What kind of security this is, if 分时冲关 isn't made for this kind. Empty: 分时冲关 can be used.
+// Names the kind of a security for which the indicator 分时冲关 (breakthrough) can't be used. For all other securities, the text is empty.
 juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)
 {
     if (info.isBlock())
@@ -108,7 +108,7 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
     showsIndexOfSecurity = settings["onlyIndexStock"];   // the stock index that a share belongs to, in place of the share
     isInScrollingColumn = settings["isInColumn"];
     pageSettings = settings;
-    pricePane.compactLegend = hasOnlyPricePane();
+    pricePane.compactLegend = isForPricesOnly();
     BaseComponent::applyLayoutParams (settings);
 
     if (! isSmallChart)
@@ -267,8 +267,8 @@ void MinuteView::securityOrDayChanged()
     legend.setTitle (data.getName());
     matchVolumeIndicator();                              // an index has no volume, and shows the amount instead
     showIndexTab();
-    const bool hasOnlyDayChanged = params.code == data.getCode();
-    if (! hasOnlyDayChanged)
+    const auto& formerCode = params.code;
+    if (formerCode != data.getCode())
         otherSecurityChosen();
 }
 
@@ -422,7 +422,7 @@ void MinuteView::restoreArchive (const juce::var& pageDefaults)
     restorePanes (readTexts (indicators["SubChart"]));
 }
 
-// Shows indicators below the price line, or the volume if there are none. A chart with tabs for indicators shows only one at a time.
+// Shows indicators below the price line, or the volume if there are none. A chart with tabs for indicators shows only the one added last.
 void MinuteView::restorePanes (const juce::StringArray& names)
 {
     subPanes.clear();
@@ -430,8 +430,8 @@ void MinuteView::restorePanes (const juce::StringArray& names)
     if (indicatorTabs == nullptr)
         addUsablePanes (indicators);
     else if (! indicators.isEmpty())
-        addSubPane (indicators.strings.getLast());
-    if (subPanes.empty() && ! hasOnlyPricePane())
+        addSubPane (indicators[indicators.size() - 1]);
+    if (subPanes.empty() && ! isForPricesOnly())
         addSubPane (volumeIndicator);
 }
 

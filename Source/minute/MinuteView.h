@@ -65,7 +65,7 @@ private:
     void btnContentClicked (const juce::String& indicator) override;
 
     // Layout
-    bool hasOnlyPricePane() const { return isSmallChart && pageSettings["onlyMainChart"]; }
+    bool isForPricesOnly() const { return isSmallChart && pageSettings["onlyMainChart"]; }
     bool remembersIndicators() const { return ! isSmallChart && archiveName.isNotEmpty(); }
     void restorePanes (const juce::StringArray& indicators);
     void addUsablePanes (const juce::StringArray& indicators);

@@ -173,11 +173,11 @@ void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
     pricePane.showPrice (point.price);
 }
 
-// Places the cross-hair after the chart has changed: at the mouse, or at its former minute if keys moved it or the mouse has left the chart.
+// After a change of the chart, a cross-hair moved by keys stays at its minute of the price line, and one moved by the mouse stays at the mouse.
 void MinuteView::refreshCrossHair()
 {
     const auto minute = timeAxis.getCursorTime();
-    if (! areAxisValuesShown)                            // for instance since the mouse has left the chart
+    if (! areAxisValuesShown)                            // the mouse has left the chart, or the cross-hair is hidden: only its minute matters
         moveCrossHairToMinute (minute);
     else if (isCrossHairMovedByKeys && pricePane.hasPriceLine())
         moveCrossHairToLine (*pricePane.pointAtTime (minute));

@@ -58,12 +58,12 @@ static ValueRange toChanges (const ValueRange& prices, double previousClose)
     return { .max = prices.max / previousClose - 1, .min = prices.min / previousClose - 1 };
 }
 
-// Adds the price line to rangesOfLines, and gives all lines there room on the axis. Each counts by its changes from its security's previous close.
+// Makes room on the axis for the price line and for lines of other securities. Each shows the changes from its own security's previous close.
 void MainPercentY::computeRange()
 {
     const double previousClose = data.getPreviousClose();
     rangesOfLines.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
-    showRange (toChanges (rangesOfLines.getRange(), previousClose));
+    showRange (toChanges (rangesOfLines.getRange(), previousClose));             // getRange() converts all lines to prices of the main security
 }
 
 // The range of prices, with the previous close in its middle. It is made wide enough for a different price at each mark of the axis.

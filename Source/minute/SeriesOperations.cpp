@@ -64,13 +64,13 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     return result;
 }
 
-// The latest values up to this bar, as many as its period says, or only one without a period. Bars before the first one with a period don't count.
+// The latest values up to this bar, as many as its period says. If the period is missing or below 1, only the bar's own value.
 std::span<const double> valuesOfPeriod (const Series& x, const Series& periods, size_t bar)
 {
-    const bool hasPeriod = periods[bar] >= 1;
-    if (! hasPeriod)
+    const bool isMissingOrBelowOne = ! (periods[bar] >= 1);
+    if (isMissingOrBelowOne)
         return std::span (x).subspan (bar, 1);
-    const auto valuesSinceFirstPeriod = valuesFromTo (x, firstValidIndex (periods), bar);
+    const auto valuesSinceFirstPeriod = valuesFromTo (x, firstValidIndex (periods), bar);      // earlier bars have no period, and don't count
     return valuesSinceFirstPeriod.last (std::min ((size_t) periods[bar], valuesSinceFirstPeriod.size()));
 }
 

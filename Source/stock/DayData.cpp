@@ -35,13 +35,13 @@ int ShownRows::getFirstRowOfLastPage() const
 int ShownRows::getFirst() const { return isOnLastPage ? getFirstRowOfLastPage() : firstRow; }
 int ShownRows::getEnd() const { return isOnLastPage ? listLength : std::min (firstRow + rowsPerPage, listLength); }
 
-// Fits the number of rows to the panel's height. The last row on show stays on show.
+// Fits the number of rows to the panel's height. The last row on show stays the last, unless the rows before it don't fill the panel.
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
-    const int endOfShownRows = getEnd();
+    const int endToKeep = getEnd();
     rowsPerPage = std::max (0, numRowsThatFit);
-    firstRow = std::max (0, endOfShownRows - rowsPerPage);
-    isOnLastPage = endOfShownRows == listLength;
+    firstRow = std::max (0, endToKeep - rowsPerPage);
+    isOnLastPage = endToKeep == listLength;
 }
 
 // Goes on showing the same rows, unless they are gone or the panel follows new rows. A panel too low for paging always shows the last page.
@@ -73,7 +73,7 @@ bool ShownRows::pageDown()
         return false;
     firstRow += rowsPerPage;
     isOnLastPage = firstRow >= getFirstRowOfLastPage();
-    followsNewRows = isLastRowOnShow();                  // may be true before the last page, which ends with empty rows
+    followsNewRows = isLastRowOnShow();
     return true;
 }
 

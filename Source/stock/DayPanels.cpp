@@ -32,7 +32,7 @@ void DayPanel::openAsFullPage()
         openFullPage ({ .sender = getComponentName(), .params = params });
 }
 
-// The arrow keys move through the list, and Return opens it as a full page. There, Page Up and Page Down lead to another security.
+// The arrow keys turn the pages of the list. Return opens the list as a full page, where Page Up and Page Down show another security.
 bool DayPanel::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
@@ -44,7 +44,7 @@ bool DayPanel::keyPressed (const juce::KeyPress& key)
     else if (key == Key (Key::returnKey))
         openAsFullPage();
     else if (isFullPage() && (key == Key (Key::pageUpKey) || key == Key (Key::pageDownKey)))
-        showNeighbour (key == Key (Key::pageUpKey) ? -1 : 1);
+        showNeighbouringSecurity (key == Key (Key::pageUpKey) ? -1 : 1);
     else
         return false;
 

@@ -23,7 +23,7 @@ protected:
     static constexpr float rowHeight = 21;
     virtual int getNumRowsThatFit() const { return static_cast<int> (static_cast<float> (getHeight()) / rowHeight); }
 
-    void startFollowing() override { data.setCode (params.code); }
+    void showSecurity() override { data.setCode (params.code); }
     void stopFollowing() override { data.pause(); }
     void onTickDataChanged() override { repaint(); }
 

@@ -12,7 +12,7 @@
 
 namespace
 {
-enum class Form { amount, percent, amountWithPercentSign };
+enum class Form { amount, percent, debtRatio };
 
 struct Entry
 {
@@ -39,7 +39,7 @@ constexpr Entry entries[]
     { "总负债", &v1::Financial::totalLiabilities },
     { "股东权益", &v1::Financial::equity },
     { "资本公积金", &v1::Financial::capitalReserve },
-    { "资产负债率", &v1::Financial::debtRatio, Form::amountWithPercentSign },
+    { "资产负债率", &v1::Financial::debtRatio, Form::debtRatio },
 };
 constexpr int leftMargin = 13, rightMargin = 13;
 
@@ -60,16 +60,16 @@ juce::String formatPercent (double percent)
     return isZero ? "0.00" : formatFixed (percent, 2) + "%";
 }
 
-// A figure of the company's report as text. If the company hasn't published the figure, the text is "一", or "一%" for amountWithPercentSign.
+// A figure of the company's report as text. If it isn't published, the text is "一". The debt ratio always ends with "%", even then.
 juce::String format (double value, Form form)
 {
     const bool isPublished = std::isfinite (value);
     if (form == Form::percent && isPublished)
         return formatPercent (value);
 
-    const auto amount = isPublished ? shortenAmount (value) : getTextForMissingValue();
-    const bool hasPercentSign = form == Form::amountWithPercentSign;
-    return hasPercentSign ? amount + "%" : amount;
+    const auto text = isPublished ? shortenAmount (value) : getTextForMissingValue();
+    const bool isDebtRatio = form == Form::debtRatio;
+    return isDebtRatio ? text + "%" : text;
 }
 }
 
@@ -94,7 +94,7 @@ FinancialView::FinancialView (const PanelContext& context) : StockPanel (context
 }
 
 // Shows the figures that the company has published last.
-void FinancialView::startFollowing()
+void FinancialView::showSecurity()
 {
     const auto reports = v1::QZdata_getFin ({ params.code.toStdString() });
     figures = getFinancialFigures (reports.empty() ? v1::Financial() : *reports.front());
@@ -104,7 +104,7 @@ void FinancialView::startFollowing()
 void FinancialView::reloadData()
 {
     if (isVisible() && params.code.isNotEmpty())
-        startFollowing();
+        showSecurity();
 }
 
 void FinancialView::paint (juce::Graphics& g) { drawFrame (g, skin::finance::frame); }

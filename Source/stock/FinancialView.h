@@ -18,7 +18,7 @@ public:
     void resized() override;
 
 private:
-    void startFollowing() override;
+    void showSecurity() override;
     int getNumRows() override { return static_cast<int> (figures.size()) + 2; }            // two rows below the figures are empty
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
 

@@ -82,7 +82,7 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (analysisButton);
 }
 
-// Builds the page, and opens the view that was asked for.
+// Builds the page in the state in which the user left it. A page that is opened anew gets the state that was asked for.
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     readCommonSettings (settings);
@@ -90,9 +90,9 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
     const auto wantedState = getStateToRestore();
     lastChartStates = wantedState["Panels"];             // how the user left the charts
     openingRequest = { .options = wantedState };         // read by the panels that are made below
-    restoreArchive (settings);                           // opens the analysis panel if it was open last time
+    restoreArchive (settings);                           // opens the analysis panel if the user left it open on the last page of this kind
     const bool isAnalysisWanted = readInt (wantedState, "ex_button") > 0, isArticleWanted = readText (wantedState, "ex_URL").isNotEmpty();
-    if (isAnalysisWanted || isArticleWanted)             // the analysis panel also shows articles
+    if (isAnalysisWanted || isArticleWanted)             // this page's own state opens the panel, too, which also shows articles
         setAnalysisOpen (true);
     const auto& firstView = wantedState.isObject() ? wantedState : settings["content"];
     createSidebar (settings["siderBar"], readInt (firstView, "DetailType"));     // also opens the view

@@ -15,7 +15,7 @@ StockInfoPanel::StockInfoPanel (const PanelContext& context) : StockPanel (conte
 void StockInfoPanel::reloadData()
 {
     if (isVisible())
-        startFollowing();                                // also looks up name and number of shares
+        showSecurity();                                  // also looks up name and number of shares
     repaint();
 }
 

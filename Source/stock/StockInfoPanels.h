@@ -12,7 +12,7 @@ public:
 protected:
     explicit StockInfoPanel (const PanelContext& context);
 
-    void startFollowing() override { data.setCode (params.code); }
+    void showSecurity() override { data.setCode (params.code); }
     void stopFollowing() override { data.pause(); }
 
     CStockInfoData data;

@@ -29,7 +29,7 @@ void StockPanel::setStockCode (const juce::String& code)
         return;
     params.code = code;
     if (isVisible())
-        startFollowing();
+        showSecurity();
     repaint();
 }
 
@@ -41,11 +41,11 @@ void StockPanel::visibilityChanged()
     if (! isVisible())
         stopFollowing();
     else if (params.code.isNotEmpty())
-        startFollowing();
+        showSecurity();
 }
 
 // Shows the next security (step: 1) or the previous one (-1) of the list from which the present one was chosen, if the list has others.
-void StockPanel::showNeighbour (int step)
+void StockPanel::showNeighbouringSecurity (int step)
 {
     const auto code = getNeighbourStock (params, step);
     if (code.isEmpty() || code == params.code)

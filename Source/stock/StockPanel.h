@@ -18,10 +18,10 @@ public:
 
 protected:
     // Gets the data of params.code. Called whenever the panel becomes visible, and for another security while it is.
-    virtual void startFollowing() = 0;
+    virtual void showSecurity() = 0;
     virtual void stopFollowing() {}
 
-    void showNeighbour (int step);                                               // 1: the next security, -1: the previous one
+    void showNeighbouringSecurity (int step);                                    // 1: the next security, -1: the previous one
     void drawFrame (juce::Graphics& g, int colourId) const;                      // and the background
 
 private:

@@ -18,13 +18,13 @@ int getColourOfGlow (double change)
     return change < 0 ? skin::stockInfo::glowFalling : skin::stockInfo::glowFlat;
 }
 
-// Draws a round glow in the upper left corner.
+// Draws a round glow in the upper left corner. It reaches over about a quarter of the width.
 void drawGlow (juce::Graphics& g, juce::Colour colour, juce::Rectangle<int> area)
 {
     constexpr bool isRound = true;
     const auto width = static_cast<float> (area.getWidth()), height = static_cast<float> (area.getHeight());
-    const juce::Point<float> corner (0, 0), endOfGlow (width / 3.6f, height / 100);
-    g.setGradientFill ({ colour, corner, colour.withAlpha (0.0f), endOfGlow, isRound });
+    const juce::Point<float> centre (0, 0), pointOnCircle (width / 3.6f, height / 100);
+    g.setGradientFill ({ colour, centre, colour.withAlpha (0.0f), pointOnCircle, isRound });
     g.fillRect (area.reduced (1));
 }
 

@@ -105,7 +105,7 @@ juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std
     return box;
 }
 
-// Opens the box. If it is on the screen, it takes the keyboard and keeps it for some time.
+// Opens the box. If it is on the screen, it takes the keyboard, and for a second takes it back from any other window of the program.
 void CFixDockCallOutBox::open()
 {
     setVisible (true);
@@ -114,7 +114,7 @@ void CFixDockCallOutBox::open()
     enterModalState (isOnScreen, nullptr, isDeletedWhenClosed);
     if (isOnScreen)
         keyboardTicksLeft = ticksToKeepKeyboard;
-    startTimer (tickInterval);
+    startTimer (tickInterval);                           // the timer also closes the box when the user turns to another program
 }
 
 CFixDockCallOutBox::CFixDockCallOutBox (std::unique_ptr<juce::Component> newContent, const CallOut& newOptions)

@@ -151,7 +151,7 @@ Day CDateBar::getDayToShow() const
     return isSet (limits.earliest) ? std::max (chosenOrLatestDay, limits.earliest) : chosenOrLatestDay;
 }
 
-// Makes the calendar in which the user chooses a day. In some calendars, he can also clear his choice.
+// Makes the calendar in which the user chooses a day. A button may clear his choice: its text is the placeholder, which the bar shows without a day.
 std::unique_ptr<CCalendar> CDateBar::makeCalendar()
 {
     const auto selectedDay = clearable ? day : getChosenOrLatestDay();
@@ -159,7 +159,7 @@ std::unique_ptr<CCalendar> CDateBar::makeCalendar()
     auto newCalendar = std::make_unique<CCalendar> (selectedDay, textOfClearButton);
     newCalendar->showMonth (getDayToShow());
     if (const auto monthRange = getMonthRange (newCalendar->getShownMonth()))
-        newCalendar->setMonthRange (*monthRange);
+        newCalendar->setMonthRange (*monthRange);        // how many months the user can turn back and forward from the month on show
     newCalendar->setDayLimits (limits);
     newCalendar->setAllowedDays (allowedDays);
     newCalendar->setExcludedDays (excludedDays);

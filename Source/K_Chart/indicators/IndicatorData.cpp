@@ -66,7 +66,7 @@ void moveToLaterBars (CDataArray& series, int numBars)
 }
 
 // Moves a line or drawing to later bars, by as many as its formula asks for.
-void moveAsFormulaAsks (FormulaResult& output)
+void moveToLaterBarsIfWanted (FormulaResult& output)
 {
     if (output.line != nullptr)
         moveToLaterBars (*output.line->data, output.line->shift);
@@ -230,12 +230,12 @@ bool CFormula_Data::calculate()
 // SYSPARAM tells a formula which bars are on show. Such a formula runs again whenever the user scrolls.
 bool CFormula_Data::dependsOnScrolling() const { return formula != nullptr && juce::String (formula->getSource()).containsIgnoreCase ("SYSPARAM"); }
 
-// Takes the lines and drawings that the formula has computed, and adds figures that companies or exchanges have published.
+// Takes the formula's lines and drawings, moves them to later bars if the formula wants it, and adds figures that companies or exchanges published.
 void CFormula_Data::onResults (const CFormula&, const CResults& results)
 {
     outputs = results;
     for (auto& output : outputs)
-        moveAsFormulaAsks (output);
+        moveToLaterBarsIfWanted (output);
     if (publishedFigures == nullptr)
         return;
     const bool wereFiguresAdded = publishedFigures->updateOutputs (outputs, chartBars.getBars());

@@ -94,19 +94,18 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// Finds the first two points on show at which a line starts or ends, in any order. Only an end before the very first start doesn't count.
+// Finds the first two points on show at which a line starts or ends. Both may be starts. An end counts only if there was a start at an earlier bar.
 std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& line)
 {
     std::vector<juce::Point<float>> ends;
-    bool isAfterFirstStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
+    bool hasEarlierStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar && ends.size() < 2; ++bar)
     {
         const bool isStart = Canvas::isTrue (getCondition (line), bar);
-        if (isAfterFirstStart && Canvas::isTrue (getEndCondition (line), bar))
-            addIfKnown (ends, canvas.getPoint (bar, getEndPrices (line)));
-        else if (isStart)
-            addIfKnown (ends, canvas.getPoint (bar, getPrices (line)));
-        isAfterFirstStart = isAfterFirstStart || isStart;
+        const bool isEnd = hasEarlierStart && Canvas::isTrue (getEndCondition (line), bar);
+        if (isStart || isEnd)
+            addIfKnown (ends, canvas.getPoint (bar, isEnd ? getEndPrices (line) : getPrices (line)));
+        hasEarlierStart = hasEarlierStart || isStart;
     }
     return ends;
 }

@@ -396,9 +396,9 @@ void CFormulaBlock::resized()
     else
     {
         layOutTitle (area.removeFromTop (titleHeight));
-        const int linesWidth = std::max (getWidth() - axis->getAxisLabelWidth(), 0);         // what the numbers at the axis leave
-        lines->setBounds (area.withX (linesLeft).withWidth (linesWidth));
-        axis->setBounds (area.withLeft (std::min (lines->getRight(), getWidth())));
+        const int linesWidth = std::max (getWidth() - axis->getAxisLabelWidth(), 0);
+        lines->setBounds (area.withX (linesLeft).withWidth (linesWidth));        // one pixel stays free at the left, and the axis is narrower by it
+        axis->setBounds (area.withLeft (lines->getRight()));
     }
     if (badges != nullptr)
         badges->setBounds (lines->getBounds());

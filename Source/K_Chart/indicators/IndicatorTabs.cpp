@@ -142,34 +142,35 @@ CK_FormulaTools::CK_FormulaTools()
 {
     addTab (Kind::defaults, "默认"_s);
     addTab (Kind::common, "常用"_s);
-    if (! CFormulaMgr::getInstance()->getListedFormulas().empty())
+    const bool hasSpecialIndicators = ! CFormulaMgr::getInstance()->getListedFormulas().empty();
+    if (hasSpecialIndicators)
         addTab (Kind::special, "秋泽特色"_s);
     if (! getGroups().isEmpty())
         addTab (Kind::groups, "组合"_s);
     tabs.back()->isLast = true;
     content.owner = this;
     addAndMakeVisible (content);
-    followRights();
+    updateWhenUserRightsChange();
 }
 
 CK_FormulaTools::~CK_FormulaTools() = default;
 
-// From now on, the tabs offer what the user may use. After another user has signed in, his rights aren't known until the server sends them.
-void CK_FormulaTools::followRights()
+// Updates the tabs whenever the user's rights change. His last rights are kept for comparison, and forgotten when another user signs in.
+void CK_FormulaTools::updateWhenUserRightsChange()
 {
-    knownRights = listRights();
-    userSubscription = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { knownRights.clear(); });
-    rightsSubscription = Function_Mgr::getInstance()->subscribeToNewRights ([this] { showPermittedIndicators(); });
+    lastRights = listRights();
+    userSubscription = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { lastRights.clear(); });
+    rightsSubscription = Function_Mgr::getInstance()->subscribeToNewRights ([this] { updateIfRightsChanged(); });
 }
 
 // Shows the indicators that the user may use. If these have changed while he was signed in, opens the tab with restricted indicators.
-void CK_FormulaTools::showPermittedIndicators()
+void CK_FormulaTools::updateIfRightsChanged()
 {
     const auto rights = listRights();
-    if (rights == knownRights)
+    if (rights == lastRights)
         return;
-    const bool areFirstRightsOfUser = knownRights.isEmpty();
-    knownRights = rights;
+    const bool areFirstRightsOfUser = lastRights.isEmpty();
+    lastRights = rights;
     if (areFirstRightsOfUser)
         showEntriesOfActiveTab();
     else
@@ -232,7 +233,7 @@ void CK_FormulaTools::refreshTabs()
         showEntriesOfActiveTab();
 }
 
-// The names of the indicators or groups that a tab offers: those of the user's account, and those that he got as a gift.
+// Names what a tab offers. Special indicators and groups may also be gifts to the user. The default indicators are the same for all users.
 juce::StringArray CK_FormulaTools::listEntries (Kind kind)
 {
     if (kind == Kind::common)

@@ -41,12 +41,12 @@ private:
     static juce::StringArray listRights();
     juce::String findShownGroup() const;
     void showVideosOfGroup();
-    void followRights();
-    void showPermittedIndicators();
+    void updateWhenUserRightsChange();
+    void updateIfRightsChanged();
     void btnContentClicked (const juce::String& clickedText) override;
 
     std::vector<std::unique_ptr<TrapezoidBtn>> tabs;
     BtnContent content;
-    juce::StringArray knownRights;
+    juce::StringArray lastRights;
     CallbackHandle userSubscription, rightsSubscription;
 };

@@ -118,7 +118,7 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
 // Adds a label at the bottom of an axis of large numbers, which will name their unit, such as "X1000".
 void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
 {
-    const bool areNumbersLarge = getUnit (scale, /*lotSize*/ 1) > 1;
+    const bool areNumbersLarge = getUnitForShortLabels (scale, /*lotSize*/ 1) > 1;
     if (! areNumbersLarge || isZeroInside (scale))       // if there is a 0 inside, the unit is named at the 0
         return;
     const float bottom = scale.top + scale.height;
@@ -156,7 +156,7 @@ juce::String formatLabel (double number, double unit, int decimals)
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
     addLabelForUnit (values, scale);                     // adds a 0 for the name of the unit, if there is none
-    const double unit = getUnit (scale, settings.lotSize);                       // of prices, or of numbers of lots
+    const double unit = getUnitForShortLabels (scale, settings.lotSize);         // of prices, or of numbers of lots
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
     for (const auto& tick : keepReadable (values))
@@ -212,7 +212,7 @@ double roundStep (double distance)
 }
 
 // What the numbers on an axis are divided by, so that no label has more than five digits: 1, 10, 100 ...
-double getUnit (const ValueScale& scale, int lotSize)
+double getUnitForShortLabels (const ValueScale& scale, int lotSize)
 {
     constexpr double firstNumberWithSixDigits = 100000;
     const double largest = std::max (std::abs (scale.minimum / lotSize), std::abs (scale.maximum / lotSize));

@@ -22,6 +22,6 @@ struct AxisSettings
 };
 
 double roundStep (double distance);
-double getUnit (const ValueScale& scale, int lotSize);
+double getUnitForShortLabels (const ValueScale& scale, int lotSize);
 juce::Range<double> roundOutwards (juce::Range<double> range);
 std::vector<AxisTick> makeValueTicks (const ValueScale& scale, juce::Rectangle<int> area, const AxisSettings& settings);

@@ -50,14 +50,14 @@ int CY_BasicCoordinate::getAxisLabelWidth() const
     return width;
 }
 
-// Writes a value as the labels of the axis do: in percent, or in units such as 1000. Volumes are counted in lots of 100 shares.
+// Writes a value as the labels of the axis do: in percent, or divided by a unit that keeps them short. Volumes are counted in lots of 100 shares.
 juce::String CY_BasicCoordinate::getCursorText (double value) const
 {
     const auto settings = getLabelSettings();
     const double base = settings.percentBase;
     if (type == percentScale)
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
-    const double number = value / lotSize, unit = getUnit (scale, lotSize);      // the unit is 1 unless even numbers of lots are too long
+    const double number = value / lotSize, unit = getUnitForShortLabels (scale, lotSize);
     const bool showsDecimals = ! prefersWholeNumbers || std::ranges::any_of (ticks, hasDecimals);
     return formatFixed (number / unit, showsDecimals ? settings.decimals : 0);
 }

@@ -113,13 +113,13 @@ void CForecast_F10::ask()
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getForecastData (asked, std::move (callback)); });
 }
 
-// Reads a list of the answer: yearly results or forecasts. Entries without a date are left out. The keys are abbreviated Chinese.
+// Reads yearly results, or forecasts for the year after the reported one. Entries without a date are left out. The keys are abbreviated Chinese.
 std::vector<CForecast_F10::Report> CForecast_F10::readReports (const juce::var& answer, const char* list)
 {
     std::vector<Report> reports;
     for (const auto& entry : readElements (answer, list))
     {
-        const auto endOfReportedYear = readDay (entry, "sj"), publicationDay = readDay (entry, "dt");        // forecasts are for the year after it
+        const auto endOfReportedYear = readDay (entry, "sj"), publicationDay = readDay (entry, "dt");
         const Figures figures { .income = readFigure (entry, "zysr"), .profit = readFigure (entry, "jlr") };
         const bool hasDates = endOfReportedYear >= 0 && publicationDay >= 0;
         if (hasDates)
@@ -312,7 +312,7 @@ static double latestRatio (const FiguresByDay& published, int64_t day)
 }
 
 // The price-earnings ratios that were usual in an industry on these days.
-static std::vector<double> findIndustryRatios (const FiguresByDay& published, std::span<const DayRatio> days)
+static std::vector<double> findIndustryRatiosOnSameDays (const FiguresByDay& published, std::span<const DayRatio> days)
 {
     std::vector<double> ratios;
     if (! published.empty())
@@ -333,9 +333,9 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     const auto newestRatios = std::span (ratios).last (std::min (ratios.size(), (size_t) days));
     for (const auto& entry : newestRatios)
         result.share.push_back (entry.ratio);
-    result.industry = findIndustryRatios (industryRatios, newestRatios);
+    result.industry = findIndustryRatiosOnSameDays (industryRatios, newestRatios);
     const bool isTodayEstimated = ! shareRatios.contains (dayOf (bars.back()));
-    if (isTodayEstimated && ! result.industry.empty())   // the last ratio is that of yesterday
+    if (isTodayEstimated && ! result.industry.empty())   // the industry's ratio of today isn't published yet, and yesterday's stands in its place
         result.industry.back() = changeRatio (result.industry.back(), industryChangeToday);
     return result;
 }

@@ -25,7 +25,7 @@ bool wasAdjusted (const v1::HisQuote& before, const v1::HisQuote& now)
 }
 }
 
-// Whether the newest bars fit to these: none are missing between them, and no past price has changed. Prices of the last bar may change.
+// Whether the newest bars fit to these: none are missing between them, and no past price has changed. The last bar of each list may still change.
 bool HeldBars::areContinuedBy (const Bars& newest, int period) const
 {
     const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
@@ -81,7 +81,7 @@ int HeldBars::indexCovering (int64_t time, int period) const
     const auto bar = findFirstNotBefore (bars, time, period);
     if (bar == bars.end())
         return -1;
-    const bool isInSamePeriod = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);
-    const bool coversTimeSinceBarBefore = period < dayBars && bar != bars.begin();
-    return isInSamePeriod || coversTimeSinceBarBefore ? static_cast<int> (bar - bars.begin()) : -1;
+    const bool isInTimeOfBar = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);       // on the same day, for instance
+    const bool coversTimeSinceBarBefore = period < dayBars && bar != bars.begin();        // the very first bar has none before it
+    return isInTimeOfBar || coversTimeSinceBarBefore ? static_cast<int> (bar - bars.begin()) : -1;
 }
