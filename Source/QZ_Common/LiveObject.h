@@ -38,15 +38,14 @@ private:
     void subscribe()
     {
         if (libraryObject != nullptr)
-            callbackKey = libraryObject->addCallback (passOnLatest (*this, subscriptionNumber, &LiveObject::messageArrived));
+            callbackKey = libraryObject->addCallback (passOnLatest (*this, subscriptions, &LiveObject::messageArrived));
     }
 
     void unsubscribe()
     {
-        subscriptionNumber.ignoreAnswers();
-        if (callbackKey.empty())
-            return;
-        libraryObject->removeCallback (callbackKey);
+        subscriptions.ignoreAnswers();                   // Messages may still be on their way.
+        if (! callbackKey.empty())
+            libraryObject->removeCallback (callbackKey);
         callbackKey.clear();
     }
 
@@ -73,7 +72,7 @@ private:
     std::shared_ptr<Function> onMessage;
     std::shared_ptr<std::function<void()>> tellFailure;
     std::string callbackKey;                             // empty: not subscribed
-    RequestNumber subscriptionNumber;
+    RequestNumber subscriptions;
     Renewal renewal { [this] { subscribe(); } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (LiveObject)

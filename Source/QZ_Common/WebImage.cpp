@@ -225,10 +225,10 @@ static juce::String getPath (const juce::String& address)
 void WebImageCache::fetch (const juce::String& address, std::function<void (const juce::Image&)> onFetched) const
 {
     const auto path = getPath (address);
-    constexpr int mostColons = 2;                        // as in "https://server:443/picture.png"
-    const bool isValidAddress = path.isNotEmpty() && address.retainCharacters (":").length() <= mostColons;
-    if (! isValidAddress)
-        return callLater (getProgramReceiver(), [onFetched] { onFetched ({}); });                // unless the program has ended by then
+    constexpr int mostColons = 2;                        // as in "https://server:443/picture.png"; IPv6 addresses have more, and aren't supported
+    const bool isSupported = path.isNotEmpty() && address.retainCharacters (":").length() <= mostColons;
+    if (! isSupported)
+        return callLater (getProgramReceiver(), [onFetched] { onFetched ({}); });        // This receiver lives until the program ends.
     const juce::URL url (address);
     const auto server = url.getScheme() + "://" + url.getDomain();
     const int usualPort = url.getScheme() == "http" ? 80 : 443, port = url.getPort() != 0 ? url.getPort() : usualPort;

@@ -24,9 +24,9 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
     addAndMakeVisible (list);
     lookAndFeelChanged();
 
-    const auto state = getStateToRestore();              // The server numbers the rows. The state contains the numbers of two rows.
-    numberOfNewestRow = readInt (state, "NewestRow", noRow);
-    numberOfSelectedRow = readInt (state, "SelectedRow", noRow);
+    const auto state = getStateToRestore();              // The server gives each row an id. The state contains the ids of two rows.
+    idOfNewestRow = readInt (state, "NewestRow", noRow);
+    idOfSelectedRow = readInt (state, "SelectedRow", noRow);
     positionToRestore = readInt (state, "Scrolled");     // when the rows are there
     data.listener = this;
     data.requestStockList();
@@ -34,7 +34,7 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
 
 juce::var LimitUp_InfoComponent::getPageState() const
 {
-    return makeObject ({ { "NewestRow", numberOfNewestRow }, { "SelectedRow", numberOfSelectedRow }, { "Scrolled", getScrollPosition() } });
+    return makeObject ({ { "NewestRow", idOfNewestRow }, { "SelectedRow", idOfSelectedRow }, { "Scrolled", getScrollPosition() } });
 }
 
 // How far the list is scrolled down. Until its rows are there, it is where the user left it on his last visit.
@@ -52,32 +52,32 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
 // Shows new rows at the top of the list. The user still sees the rows that he saw before.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
-    const int formerPosition = getScrollPosition();      // at first, the position from the user's last visit (positionToRestore)
+    const int formerPosition = getScrollPosition();      // on the first call, how far the list was scrolled on the user's last visit
     list.updateContent();
     list.repaint();
     if (hasLoadingFailed())
         return;
-    scrollBelowNewRows (formerPosition, numberOfNewestRow);
+    scrollBelowNewRows (formerPosition, idOfNewestRow);
     positionToRestore = nothingToRestore;
     updateNewestRow();
-    list.selectRow (findRow (data.getStocks(), numberOfSelectedRow), withoutScrolling);
+    list.selectRow (findRow (data.getStocks(), idOfSelectedRow), withoutScrolling);
 }
 
 // Scrolls to the rows that the user saw before new ones came in at the top. At the top of the list, he sees the new ones.
-void LimitUp_InfoComponent::scrollBelowNewRows (int formerPosition, int formerNewestRow)
+void LimitUp_InfoComponent::scrollBelowNewRows (int formerPosition, int idOfFormerNewestRow)
 {
-    const int numNewRows = findRow (data.getStocks(), formerNewestRow);
+    const int numNewRows = findRow (data.getStocks(), idOfFormerNewestRow);      // the rows above the former newest row
     if (formerPosition > 0 && numNewRows >= 0)
         list.getViewport()->setViewPosition (0, formerPosition + numNewRows * rowHeight);
 }
 
-// Remembers the number of the newest row. If it has become lower, a new day has begun, and no row is selected any longer.
+// Remembers the id of the newest row. If it has become lower, a new day has begun, and no row is selected any longer.
 void LimitUp_InfoComponent::updateNewestRow()
 {
-    const int formerNewestRow = numberOfNewestRow;
-    numberOfNewestRow = getNumRows() > 0 ? data.getStocks().front().rowNum : noRow;
-    if (numberOfNewestRow < formerNewestRow)
-        numberOfSelectedRow = noRow;
+    const int idOfFormerNewestRow = idOfNewestRow;
+    idOfNewestRow = getNumRows() > 0 ? data.getStocks().front().rowNum : noRow;
+    if (idOfNewestRow < idOfFormerNewestRow)
+        idOfSelectedRow = noRow;
 }
 
 void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)
@@ -106,19 +106,19 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
     g.fillRect (0, height - 1, width, 1);
 }
 
-// Selects the clicked row by its number from the server. The second click of a double click selects nothing: the rows may have moved.
+// Selects the clicked row by its id from the server. The second click of a double click selects nothing: the rows may have moved.
 void LimitUp_InfoComponent::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
     const bool isSecondClick = event.getNumberOfClicks() > 1;
     if (! isSecondClick && juce::isPositiveAndBelow (row, getNumRows()))
-        numberOfSelectedRow = data.getStocks()[static_cast<size_t> (row)].rowNum;
+        idOfSelectedRow = data.getStocks()[static_cast<size_t> (row)].rowNum;
     reportRowClick();
 }
 
 // Opens the share that the first click has selected. Since then, another row may have come under the mouse.
 void LimitUp_InfoComponent::listBoxItemDoubleClicked (int, const juce::MouseEvent&)
 {
-    const int selectedRow = findRow (data.getStocks(), numberOfSelectedRow);
+    const int selectedRow = findRow (data.getStocks(), idOfSelectedRow);
     if (selectedRow < 0)
         return;
     const auto& code = data.getStocks()[static_cast<size_t> (selectedRow)].stockCode;

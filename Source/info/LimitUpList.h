@@ -19,7 +19,7 @@ public:
 private:
     void limitUpDataChanged() override;
     int  getScrollPosition() const;
-    void scrollBelowNewRows (int formerPosition, int formerNewestRow);
+    void scrollBelowNewRows (int formerPosition, int idOfFormerNewestRow);
     void updateNewestRow();
     bool hasLoadingFailed() { return getNumRows() == 0 && data.hasFailed(); }
 
@@ -31,7 +31,7 @@ private:
 
     LimitUp_InfoData data;
     static constexpr int noRow = -1, nothingToRestore = 0;
-    int numberOfNewestRow = noRow, numberOfSelectedRow = noRow;          // numbers of the server, which begin with 1 each day
+    int idOfNewestRow = noRow, idOfSelectedRow = noRow;  // ids from the server, which begin with 1 each day
     int positionToRestore = nothingToRestore;            // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };

@@ -114,7 +114,7 @@ void CStarsYCoord::resized()
     computeTicks();
 }
 
-// Spreads some values evenly beside the axis, from the lowest at the bottom to the highest at the top.
+// Places some values beside the axis, from the lowest at the bottom to the highest at the top. The gaps differ by a few pixels at most.
 void CStarsYCoord::computeTicks()
 {
     constexpr int marginBelow = 7, marginAbove = 12;

@@ -44,7 +44,7 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
     searchField.setMatchList (&searchList);              // the list of what the typed text may mean
     searchField.listener = this;
     searchList.listener = this;
-    MyEditor::statusSearchEditor = &searchField;         // Other search fields tell it when not to take keys that are typed elsewhere.
+    MyEditor::statusSearchEditor = &searchField;         // This field takes keys typed anywhere in the window, until another field stops it.
     addAndMakeVisible (searchField);
     for (const auto* code : shownIndices)
         addAndMakeVisible (*indices.emplace_back (std::make_unique<Quote_Label> (code)));

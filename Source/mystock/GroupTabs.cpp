@@ -116,7 +116,7 @@ void CMyStockTabBarComponent::markGroup (const GroupName& group)
     addStockButton->setVisible (true);
 }
 
-// A click turns the tab on. A right click on the current tab only opens the tab's menu: the list keeps its order and its selected row.
+// Shows the list of the clicked tab. A click on the tab that is already on loads its list again, but a right click there doesn't.
 void CMyStockTabBarComponent::handleTabClick (int index)
 {
     finishNaming();

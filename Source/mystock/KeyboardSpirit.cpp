@@ -118,7 +118,7 @@ bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& n
         return false;
     const int code = key.getKeyCode();
     typedText = newText;
-    if (isVisible() && handleKeyOfOpenList (code))
+    if (isVisible() && handleKeyOfOpenList (code))       // This closes the list if the user has deleted the text.
         return true;
     if (newText.isEmpty())
         return false;

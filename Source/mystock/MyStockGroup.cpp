@@ -25,10 +25,10 @@ juce::StringArray addInFront (const juce::StringArray& newCodes, const juce::Str
 juce::StringArray keepShared (const juce::StringArray& first, const juce::StringArray& second) { return without (first, without (first, second)); }
 
 // Whether the user has put codes that were in the list before into another order.
-bool wasSorted (const juce::StringArray& before, const juce::StringArray& now) { return keepShared (before, now) != keepShared (now, before); }
+bool wasOrderChanged (const juce::StringArray& before, const juce::StringArray& now) { return keepShared (before, now) != keepShared (now, before); }
 
 // Sorts codes as they stand in another list. Codes that aren't in that list come first.
-juce::StringArray sortLike (const juce::StringArray& other, const juce::StringArray& codes)
+juce::StringArray putInOrderOf (const juce::StringArray& other, const juce::StringArray& codes)
 {
     return addInFront (codes, keepShared (other, codes));
 }
@@ -44,5 +44,5 @@ juce::StringArray joinChanges (const juce::StringArray& before, const juce::Stri
     const auto addedHere = without (here, before);
     const auto removedHere = without (before, here);
     const auto joined = addInFront (addedHere, without (there, removedHere));
-    return wasSorted (before, here) ? sortLike (here, joined) : joined;
+    return wasOrderChanged (before, here) ? putInOrderOf (here, joined) : joined;
 }

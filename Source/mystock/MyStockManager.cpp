@@ -332,7 +332,7 @@ void CMyStockMgr::loadGroup (const std::string& storedName)
             codes.add (juce::String (security.code));
 }
 
-// Takes over the server's groups, and tells the listeners what has changed. It works on copies, as a listener may change the groups again.
+// Takes over the server's groups, and tells the listeners what has changed.
 void CMyStockMgr::applyServerGroups (std::vector<MyStockGroup> newGroups)
 {
     const auto formerGroups = groups;
@@ -341,16 +341,16 @@ void CMyStockMgr::applyServerGroups (std::vector<MyStockGroup> newGroups)
     saveLocalCopy();
 
     const juce::ScopedValueSetter<bool> trueUntilReturn (changedElsewhere, true);
-    auto& listeners = getWatchLists().changed;
+    const auto tell = [] (WatchListChange change, const GroupName& name) { getWatchLists().changed.call (change, name, name); }; // name, former name
     for (const auto& group : formerGroups)
         if (findGroup (newGroups, group.name) == nullptr)
-            listeners.call (WatchListChange::deleted, group.name, group.name);
-    for (const auto& group : newGroups)
+            tell (WatchListChange::deleted, group.name);
+    for (const auto& group : newGroups)                  // The listeners may change the member groups meanwhile.
     {
         const auto* formerGroup = findGroup (formerGroups, group.name);
         if (formerGroup == nullptr)
-            listeners.call (WatchListChange::created, group.name, group.name);
+            tell (WatchListChange::created, group.name);
         else if (formerGroup->codes != group.codes)
-            listeners.call (WatchListChange::changed, group.name, group.name);
+            tell (WatchListChange::changed, group.name);
     }
 }

@@ -8,7 +8,7 @@
 static constexpr int fieldWidth = 212, fieldHeight = 24, largestMargin = 15, listHeight = 207;
 static constexpr juce::uint32 highlightBlue = 0xff169dff;
 
-// A search field with a list of matches, which is called "keyboard spirit".
+// A search field with a list of matches.
 CSearchBar::CSearchBar (bool hasResetButton)
     : matchList ({ .historyKind = searchBarHistory, .categoryMask = searchedShares | searchedSectors, .clickableHistory = true, .rowLimit = 10 }),
       resetButton ("重置"_s)

@@ -99,7 +99,7 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
     return endsTyping ? finishTyping (key, typedText) : listener->editorKeyPressed (key, typedText);
 }
 
-// Empties the field after Return or Escape, and tells the listener which text was typed. Returns false if the key had no effect.
+// Empties the field after Return or Escape, and tells the listener which text was typed. Returns false if the key may still close a dialog.
 bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& typedText)
 {
     const SafePointer<MyEditor> self (this);
@@ -107,10 +107,10 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     const bool wasUsed = listener->editorKeyPressed (key, typedText);
     if (self == nullptr)
         return true;
-    const bool wasTextRemoved = typedText.isNotEmpty(), leavesField = ! keepsFocusWhenEmpty;
-    if (isEmpty() && ! isListOpen())                     // The listener may have shown another text in the field.
+    const bool mayCloseDialog = keepsFocusWhenEmpty && typedText.isEmpty() && ! wasUsed; // Fields in dialogs keep the focus.
+    if (isEmpty() && ! isListOpen())                     // false if the listener has shown another text or a list
         endSearch();
-    return wasUsed || wasTextRemoved || leavesField;
+    return ! mayCloseDialog;
 }
 
 // Returns the keyboard to where the user was before the search. In dialogs, the field keeps it.

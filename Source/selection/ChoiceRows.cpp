@@ -43,15 +43,15 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size that the row needs within this width. All lines begin to the right of the title. The first can hold one choice less than the others.
+// The size that the row needs within this width. The title counts as a choice of the first line, so that the next lines can hold one more.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
     if (choices.empty() || width < cellWidth)
         return {};
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
-    const int mostInFirstLine = choicesInLines.front(), mostInOtherLines = mostInFirstLine + 1;
-    const int mostInLine = numLines == 1 ? mostInFirstLine : mostInOtherLines;
+    const int numInFirstLine = choicesInLines.front();
+    const int mostInLine = numLines == 1 ? numInFirstLine : numInFirstLine + 1;
     const int neededWidth = firstX + mostInLine * cellWidth;
     return { juce::jmin (neededWidth, width), numLines * lineHeight + (numLines - 1) * lineGap };
 }

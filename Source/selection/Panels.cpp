@@ -13,7 +13,7 @@
 #include "selection/pools/TargetPage.h"
 #include "shell/framework/FeatureWindows.h"
 
-// Makes the pages for selecting shares known by the names that page files use. Web pages can open the dialog in which the user chooses blocks.
+// Registers the pages for selecting shares, under the names that page files use. Web pages can open the dialog in which the user chooses blocks.
 void registerSelectionPanels (PanelFactory& factory)
 {
     using PageWithSidebar = TeacherSelector;

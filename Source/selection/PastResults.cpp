@@ -353,7 +353,7 @@ void CFormulaHistoryRecord::limitDays()
     const auto start = startField.getDay();
     const auto earliestEnd = isSet (start) ? start + days (1) : today - months (12);
     const auto latestEnd = hasMarketClosed (juce::Time (now * 1000)) ? today : yesterday;
-    endField.setDayLimits ({ earliestEnd, latestEnd });  // If the start is today, no end can be chosen.
+    endField.setDayLimits ({ earliestEnd, latestEnd });  // After a late start, no end is left: the user has to choose an earlier start.
 }
 
 // 计算 was clicked: asks for the results of the days in the fields, or tells the user what is wrong with these days.

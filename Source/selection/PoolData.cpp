@@ -112,7 +112,7 @@ int64_t readDayAndMinute (const juce::var& answer)
     return juce::Time (year, month - 1, day, hour, minute).toMilliseconds();     // the toolkit counts months from 0
 }
 
-// When the server updated a pool, in milliseconds. The answer has the time of each pool under the pool's name.
+// When the server last updated a pool of shares, in milliseconds. The northbound pool has an answer of its own; all others share one.
 int64_t readUpdateTime (Pool pool, const juce::var& answer)
 {
     if (pool == Pool::northbound)
@@ -133,7 +133,7 @@ JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northbou
 auto getUpdateTimeRequest (Pool pool) { return pool == Pool::northbound ? northboundFunds::getUpdate : sharePools::getUpdateTimes; }
 }
 
-// A list of shares from the server, which is asked for later, by request. The server tells from now on when the list has changed.
+// Asks when the server last updated a pool of shares, and subscribes to later updates. Pages show this time. request() asks for the shares.
 PoolData::PoolData (Pool whichPool)
     : pool (whichPool),
       listQuestion ([this] (const juce::var& answer) { takeList (answer); }, [this] { failed.call(); }),

@@ -23,7 +23,7 @@ bool CBasicSelectStockHead::isTimeOnRight() const
         || kind == ListKind::marginTrading;
 }
 
-// Adds or removes the switch 资金Top. It puts those shares first of which funds buy most.
+// Adds or removes the switch 资金Top. While it is on, the list begins with the shares that were bought for the most money.
 void CBasicSelectStockHead::setShowOrderSwitch (bool show)
 {
     orderSwitch = nullptr;
@@ -33,7 +33,7 @@ void CBasicSelectStockHead::setShowOrderSwitch (bool show)
         orderSwitch->setFont (font);
         orderSwitch->onClick = [this] { runCallback (onOrderSwitched); };
         addAndMakeVisible (*orderSwitch);
-        lookAndFeelChanged();
+        lookAndFeelChanged();                            // gives the switch its colour
     }
     resized();
 }

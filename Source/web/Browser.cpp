@@ -287,14 +287,16 @@ static std::string getPathForServer (const std::string& pathInAddress)
     return path.empty() ? "/" : path;
 }
 
-// Fetches a file of a simulated server. The request holds a number for the answer, and an address: "12;https://web.tarnwick.test/rank".
+// Fetches a file from a server that this program simulates. The request is a number for the answer, and an address: "12;https://web.test/rank".
 void CCefBrowser::fetchFile (const juce::String& request)
 {
+    if (host == nullptr)                                 // The program that shows the page has ended.
+        return;
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
     const auto url = request.fromFirstOccurrenceOf (";", false, false);
     const auto [scheme, server, path] = browser_host::parseAddress (url.toStdString());
-    if (host == nullptr || ! browser_host::isSimulatedHost (server))
-        return sendBytes ("qzFetched=" + number + noSuchFile);           // sends nothing if the program that shows the page has ended
+    if (! browser_host::isSimulatedHost (server))
+        return sendBytes ("qzFetched=" + number + noSuchFile);
     const auto sendAnswer = [this, url, number] (auto&, const std::string& content, const std::string&, auto status)
     {
         const bool exists = status == dvex::getter_indicator::data;

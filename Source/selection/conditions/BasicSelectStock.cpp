@@ -168,13 +168,13 @@ void CBasicSelectStock::onSaveCombinationClicked()
 // The groups and conditions that come with the program: the user can't give their names to his combinations.
 bool CBasicSelectStock::isSystemName (const juce::String& name) const
 {
-    if (name == combinationGroup)
+    if (name == combinationGroup)                        // the heading above the user's combinations
         return true;
     const auto hasThisName = [&] (const juce::String& key) { return withoutOrderNumber (key) == name; };
     for (const auto& [groupKey, entries] : conditionTree.getGroups())
     {
-        const bool isOfUser = CConditionStock::isCombinationGroup (groupKey);
-        if (! isOfUser && (hasThisName (groupKey) || std::ranges::any_of (std::views::keys (entries), hasThisName)))
+        const bool containsCombinations = CConditionStock::isCombinationGroup (groupKey);
+        if (! containsCombinations && (hasThisName (groupKey) || std::ranges::any_of (std::views::keys (entries), hasThisName)))
             return true;
     }
     return false;

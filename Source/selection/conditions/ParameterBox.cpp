@@ -25,15 +25,15 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
     // Returns what replaces the marked text in the field. If the typed text is refused, the marked text stays.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        const bool areDigitsRefused = isRefusingDigits (editor);
-        stopRefusingDigits();
+        const bool followsRefusedPoint = isRefusingDigits (editor);
+        stopRefusingDigits();                            // until refuseNextDigits() is called again
         if (typedText.isEmpty())
             return {};
-        const auto allowedText = areDigitsRefused ? juce::String() : findAllowedPart (typedText, editor);
+        const auto allowedText = followsRefusedPoint ? juce::String() : findAllowedPart (typedText, editor);
         if (allowedText.isNotEmpty())
             return allowedText;
-        if (areDigitsRefused || isFirstPoint (typedText, editor))
-            refuseNextDigits (editor);                   // 1.5 must not become 15 because its point is refused
+        if (followsRefusedPoint || isFirstPoint (typedText, editor))     // A second point, as in 1..5, is refused alone: 1.5 is right.
+            refuseNextDigits (editor);                   // If the point of 1.5 is refused, the field must not show 15.
         return editor.getHighlightedText();
     }
 

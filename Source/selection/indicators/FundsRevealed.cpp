@@ -215,7 +215,7 @@ bool CFundsRevealed::chooseKind (const juce::String& name)
     if (chosenKind == nullptr)
         return false;
     userChoice.kind = chosenKind->number;
-    switchOffServerChoice();
+    switchOffServerChoice();                             // The user can let the server choose the shares, but only for the kind on show.
     moveKeyboardToUpperList();
     requestBothLists();
     return true;

@@ -69,8 +69,8 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
 
 void CFormulaSelectStock::createConditions()
 {
-    conditions.createRangeRow();
-    conditions.createSTRow();
+    conditions.createRangeRow();                         // in which part of the market the user looks for shares
+    conditions.createSTRow();                            // whether he also wants shares that the exchange warns of (ST: special treatment)
     conditions.onConfirm = [this] { requestShares(); };
     conditions.onRestoreDefault = [this] { conditions.setConfirmedChoices ({ .ranges = { wholeMarket } }); requestShares(); };
     addAndMakeVisible (conditions);
@@ -91,10 +91,10 @@ void CFormulaSelectStock::createButtons()
     addChildComponent (promotionButton);
 }
 
-CFormulaSelectStock::~CFormulaSelectStock() { recordEndOfVisit(); }
+CFormulaSelectStock::~CFormulaSelectStock() { recordLeavingIndicator(); }
 
 // The usage records learn that the user has left the indicator, and which share he looked at last.
-void CFormulaSelectStock::recordEndOfVisit()
+void CFormulaSelectStock::recordLeavingIndicator()
 {
     auto* records = UsageRecords::getInstance();
     if (records == nullptr || shownIndicator.isEmpty())
@@ -108,9 +108,8 @@ void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     const auto singleIndicator = readSingleIndicator (settings);
-    if (singleIndicator.name.isEmpty())
-        indicatorList.setVisible (true);
-    else
+    indicatorList.setVisible (singleIndicator.name.isEmpty());
+    if (singleIndicator.name.isNotEmpty())               // Otherwise, indicatorGroups still contains all indicators.
         indicatorGroups = { IndicatorGroup { .items = { singleIndicator } } };
 
     stateOfLastVisit = getStateToRestore();              // offerIndicators() shows the indicator that the user saw last
@@ -204,12 +203,12 @@ void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
 // Explains an indicator, and lists the shares that show its signal.
 void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
-    recordEndOfVisit();
+    recordLeavingIndicator();
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
     showExplanation();
     historyButton.setEnabled (true);
-    listShares (std::exchange (stateOfLastVisit, {}));
+    listShares (std::exchange (stateOfLastVisit, {}));   // The first indicator gets the conditions of the last visit, others the usual ones.
 }
 
 // Lists the shares that show the indicator's signal, with the conditions and the order that the user chose on his last visit.
@@ -230,7 +229,7 @@ void CFormulaSelectStock::showExplanation()
 void CFormulaSelectStock::showNoIndicator()
 {
     stateOfLastVisit = getPageState();
-    recordEndOfVisit();
+    recordLeavingIndicator();
     shownIndicator.clear();
     sharesFromServer.cancelRequest();
     results->clearResults();

@@ -56,8 +56,8 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
     sidebar.entryHeight = entryHeight;
-    // False: the user has no right to the entry, and the former one stays selected.
-    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return isSelectingWithoutShowing || chooseEntry (id); };
+    // Shows the conditions of the entry that was selected. If the user has no right to them, false keeps the former entry selected.
+    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return areConditionsShownAlready || chooseEntry (id); };
     sidebar.onItemMouse = [this] (auto& click) { if (click.mods.isPopupMenu()) showMenuLater (click.eventComponent->getComponentID()); };
     addAndMakeVisible (sidebar);
     createConditions();
@@ -166,12 +166,12 @@ void CYIJianSanDiao::showEntries()
     showOrHideControls();
 }
 
-// Selects the entry that was selected on the user's last visit, and forgets it then. It is also forgotten if it can't come any more.
+// Selects the entry of the user's last visit as soon as the sidebar contains it. The page shows the entry's conditions already.
 void CYIJianSanDiao::selectEntryOfLastVisit()
 {
     const bool canBeSelected = sidebar.findItem (entryToSelectLater) >= 0 && isUsable (entryToSelectLater);
     if (canBeSelected)
-        selectWithoutShowing (entryToSelectLater);
+        selectEntryOfShownConditions (entryToSelectLater);
     if (canBeSelected || ! mayComeLater (entryToSelectLater))
         entryToSelectLater.clear();
 }
@@ -197,11 +197,11 @@ bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_M
 void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (sidebar.findItem (id)); }
 
 // Selects an entry in the sidebar, but leaves the conditions and the listed shares as they are.
-void CYIJianSanDiao::selectWithoutShowing (const juce::String& id)
+void CYIJianSanDiao::selectEntryOfShownConditions (const juce::String& id)
 {
-    isSelectingWithoutShowing = true;
+    areConditionsShownAlready = true;
     selectEntry (id);
-    isSelectingWithoutShowing = false;
+    areConditionsShownAlready = false;
 }
 
 // Shows the combination that the user has just selected in the sidebar. False: it no longer exists, or he has no right to it.
@@ -322,7 +322,7 @@ void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, cons
 // Selects a new combination of search conditions, and lists its shares, unless they are listed already.
 void CYIJianSanDiao::selectNewCombination (const juce::String& entry, const SelectStockChoices& itsConditions)
 {
-    selectWithoutShowing (entry);
+    selectEntryOfShownConditions (entry);
     entryToSelectLater.clear();
     conditionPanel.setSaveButtonVisible (false);
     if (conditionsOfListedShares != itsConditions)

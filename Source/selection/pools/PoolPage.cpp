@@ -57,7 +57,7 @@ const PoolStyle* findFundList (const juce::String& title)
     return found != nullptr && found->listKind == ListKind::holdings ? found : nullptr;
 }
 
-// The names of the strategies that have picked a share.
+// The names that the list shows for the strategies that have picked a share. 基础 is shown only if no other strategy has picked it.
 std::vector<juce::String> getStrategyNames (int strategies)
 {
     enum Strategy { research = 1, basic = 2, whiteHorse = 4, forecast = 8 };
