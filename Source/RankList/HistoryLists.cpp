@@ -153,7 +153,7 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 // Lists the members of a sector that the user has chosen in another panel. A page that he comes back to opens with its former list.
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
-    const bool keepsFormerList = isReopened() && isFromOpeningPage (command);
+    const bool keepsFormerList = isReopened() && wasSentOnOpeningThisPage (command);
     if (keepsFormerList)
         return;
     if (command.is (HubCommand::stockChosen))            // The sector is the row that the user has chosen in a list.

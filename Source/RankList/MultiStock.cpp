@@ -227,11 +227,11 @@ void MultiStockComponent::readList (const ComponentCommand& stockChosen)
     if (codeList.isEmpty())
         codeList = findSecuritiesOfSameKind (stockChosen.getText ("Code"));
     else if (showsWatchList())
-        applyLaterChangesOfWatchList();
+        updateFromWatchList();                           // The list may lack the user's latest changes of his watch list.
 }
 
 // The user may have renamed the watch-list group from which the list came, and added or deleted shares. New shares are put at the top.
-void MultiStockComponent::applyLaterChangesOfWatchList()
+void MultiStockComponent::updateFromWatchList()
 {
     const GroupName group (getPresentGroupName (params.sourceLinkage));
     const auto codesOfGroup = getStocksOfGroup (group);

@@ -48,7 +48,7 @@ private:
     bool isKeyboardInChart() const { constexpr bool orChild = true; return hasKeyboardFocus (orChild) && ! hasKeyboardFocus (! orChild); }
     void selectCellOf (const juce::String& code);
     void readList (const ComponentCommand& stockChosen);
-    void applyLaterChangesOfWatchList();
+    void updateFromWatchList();
     bool showsWatchList() const { return ! showsPeriodsOfOneSecurity && params.typeLinkage == ComponentParams::watchListGroup; }
     bool isUserComingBack() const { return stateToRestore.isObject(); }
     void updateOtherPanels();

@@ -100,12 +100,12 @@ void CQuotationViewBase::sortByColumn (int columnId, bool descending)
         model->setSort (field, descending);
 }
 
-void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().setColumnVisible (table.getView().findKeyColumn(), visible); }
+void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().setColumnVisible (table.getView().findMoneyColumn(), visible); }
 
-// Sorts the list by the money that flowed into each share in the chosen period. A list that is sorted by it already keeps its order.
+// Sorts the list by the money that flowed into each share in the chosen period, most first. A list sorted by it is taken to be in that order.
 void CQuotationViewBase::sortByStageColumn()
 {
-    const int moneyColumn = table.getView().findKeyColumn();
+    const int moneyColumn = table.getView().findMoneyColumn();
     if (moneyColumn < 0)
         return;
     constexpr bool descending = true;

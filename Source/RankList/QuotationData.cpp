@@ -68,7 +68,7 @@ SortKey makeSortKey (const quote_data::stUserDefineItem& item)
     const auto number = readNumber (text);
     if (! number.has_value())
         return { .text = text };
-    return isKnownNumber (*number) ? SortKey { .value = *number } : noValue;
+    return isKnownNumber (*number) ? SortKey { .value = *number } : noValue;     // Infinity and the smallest number stand for a missing value.
 }
 
 // True if the first row stands above the second one. Rows without a value are always at the end, rows with equal values go by their code.
@@ -129,7 +129,7 @@ void CQuotationData::listMembers()
     if (showsOnlyTop())
         requestedRowCount = std::min (requestedRowCount, currentRequest.count);
     if (isSortedByMarketDataLibrary())
-        return subscribeSortedMembersIfActive();
+        return renewOrderSubscription();
     rows = makeRows (members);
     putRowsInOrder();
     rows.resize (static_cast<size_t> (requestedRowCount));
@@ -137,7 +137,7 @@ void CQuotationData::listMembers()
 }
 
 // Subscribes the members of the block in their order, which changes with their quotes.
-void CQuotationData::subscribeSortedMembersIfActive()
+void CQuotationData::renewOrderSubscription()
 {
     orderSubscription = nullptr;
     hasSortingFailed = false;
@@ -283,8 +283,8 @@ void CQuotationData::setActive (bool shouldBeActive)
         return;
     isActive = shouldBeActive;
     if (isSortedByMarketDataLibrary())
-        subscribeSortedMembersIfActive();
-    updateQuotesAndFigures();
+        renewOrderSubscription();                        // ends it if the list is no longer active
+    updateQuotesAndFigures();                            // An inactive list gets no quotes.
 }
 
 // Forgets which securities were unknown, requests an unknown sector again, and loads the figures of the companies anew.

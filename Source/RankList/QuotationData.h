@@ -120,7 +120,7 @@ private:
     void listMembers();
     bool isSortedByMarketDataLibrary() const { return listKind == ListKind::block && isQuoteField (currentRequest.sortField); }
     bool needsQuotesOfAllRows() const { return listKind == ListKind::givenSecurities && isQuoteField (currentRequest.sortField); }
-    void subscribeSortedMembersIfActive();
+    void renewOrderSubscription();
     void orderArrived (const norvek::FullSortResponse& response);
     void setSortingFailed (bool hasFailedNow);
     void stopListUpdates() { orderSubscription = nullptr; listKind = ListKind::givenSecurities; }

@@ -25,7 +25,7 @@ void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& 
 {
     const auto formerPlace = takeFormerPlace (codes);
     listUnsorted (codes, formerPlace.code);              // This share is selected as soon as the list is sorted.
-    restorePlace (formerPlace);                          // scrolls there
+    restorePlace (formerPlace);                          // scrolls to a row number, which stays the same when the list is sorted
     showInChosenOrder (codes);
 }
 
@@ -41,10 +41,10 @@ CQuotationViewBase::Place CQuotationViewWithResult::takeFormerPlace (const std::
     return place;
 }
 
-// Lists securities that aren't in order yet. As soon as they are, one of them is selected.
+// Lists securities that aren't in order yet. The security codeToSelect is selected as soon as they are sorted.
 void CQuotationViewWithResult::listUnsorted (const std::vector<std::string>& codes, const juce::String& codeToSelect)
 {
-    resetToTop (codeToSelect);                           // remembers the code until then
+    resetToTop (codeToSelect);                           // scrolls to the top, and remembers which security to select
     forgetOrderByQuotes();
     model->reset();
     listSelectingNone (codes);
@@ -71,13 +71,13 @@ void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce
     CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 }
 
-// Chooses a sector or market. The library sorts its shares, and the next result is listed in the same order.
-void CQuotationViewWithResult::setBlockToSortLike (const juce::String& blockId)
+// Chooses a whole sector or market for the market data library to sort. The shares that a search finds are then listed in the same order.
+void CQuotationViewWithResult::setBlockToSort (const juce::String& blockId)
 {
     if (blockToSort == blockId)
         return;
     blockToSort = blockId;
-    forgetOrderByQuotes();                               // that of the former sector or market
+    forgetOrderByQuotes();                               // The list was in the order of the former sector or market.
 }
 
 void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
@@ -121,10 +121,10 @@ void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& cod
 {
     if (codes.empty())
         return;
-    if (hasNewOrderArrived())
+    if (hasNewOrderArrived())                            // An earlier call has requested it.
         return showInNewOrder (codes);
     keepPresentOrder (codes);
-    requestNewOrder();
+    requestNewOrder();                                   // When it arrives, showInNewOrder is called.
 }
 
 // Lists securities in the order of the present rows. New ones follow at the end.
@@ -146,7 +146,7 @@ bool CQuotationViewWithResult::isNewOrderRequested() const
     return requestedOrder.sortField == chosenOrder.sortField && requestedOrder.descending == chosenOrder.descending;
 }
 
-// Asks the market data library for the order that the user has chosen. It only sorts whole sectors or markets: the list takes over the order of one.
+// Requests a whole sector or market in the order that the user has chosen. When it arrives, the search result is put into the same order.
 void CQuotationViewWithResult::requestNewOrder()
 {
     if (isNewOrderRequested())

@@ -360,11 +360,11 @@ void CQuotationViewBase::selectAgain()
 {
     if (allSelectedCodes.isEmpty())
         return selectFirstOrClickedRow();                // The user may have clicked a row before its security had loaded.
-    const int row = model->rowOfCode (toStd (selectedCode));
-    if (row != noRow && mustScrollToSelection)           // only in a new list, where a single security is to be selected
-        selectRowAndScrollThere (row);
+    const int currentRow = model->rowOfCode (toStd (selectedCode));      // of the security that was selected last
+    if (currentRow != noRow && mustScrollToSelection)    // only in a new list, where a single security is to be selected
+        selectRowAndScrollThere (currentRow);
     else
-        restoreSelection (row);                          // selects all of them, even if the last one (row) is gone
+        restoreSelection (currentRow);                   // selects all that are still listed
 }
 
 // Marks the selected securities in the rows where they stand now.
@@ -611,7 +611,7 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
     return changeWatchListByKey (code);
 }
 
-// Insert puts the selected shares into a watch list, and Delete takes them out.
+// Insert puts the selected shares into a watch list, and Delete takes them out. Returns false if this program has no watch lists.
 bool CQuotationViewBase::changeWatchListByKey (int keyCode)
 {
     const auto& watchLists = getWatchLists();
@@ -620,7 +620,7 @@ bool CQuotationViewBase::changeWatchListByKey (int keyCode)
     const auto defaultList = getDefaultGroup();
     if (keyCode == juce::KeyPress::insertKey)
         addToMyStock (defaultList);
-    else if (keyCode == juce::KeyPress::deleteKey)
+    else                                                 // Delete
         removeFromMyStock (isMyStockView() ? getMyStockGroup() : defaultList);
     return true;
 }
@@ -648,10 +648,10 @@ void CQuotationViewBase::updateRiskNotice()
     const bool isAtEnd = isScrolledToEnd();
     if (riskNotice->isVisible() == isAtEnd)
         return;
-    const bool hasUserScrolledToEnd = isAtEnd && table.getView().getVisibleRange().getStart() > 0;
+    const bool hasUserScrolledToEnd = isAtEnd && table.getView().getVisibleRange().getStart() > 0;     // 0: all rows fit without scrolling
     riskNotice->setVisible (isAtEnd);
     resized();
-    if (hasUserScrolledToEnd)
+    if (hasUserScrolledToEnd)                            // The notice has made the table shorter: the last row must come back into sight.
         table.getView().scrollToRow (table.getRowCount());
 }
 

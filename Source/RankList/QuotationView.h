@@ -115,7 +115,7 @@ protected:
 
     void showFailuresOf (LibraryQuestion& question);                             // a member of the derived class, for rows or further figures
     virtual void showInLinkedPanels (const juce::String& code);                  // an empty code empties them
-    static bool isFromOpeningPage (const ComponentCommand& command) { return command.getSender().isEmpty(); }      // panels send their names
+    static bool wasSentOnOpeningThisPage (const ComponentCommand& command) { return command.getSender().isEmpty(); }   // panels send their names
     virtual void addMenuItems (PopupMenu& menu, const juce::String& code);
     virtual bool selectPreviousTab();                                            // false: there is none
     bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
@@ -212,7 +212,7 @@ public:
     void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
     void refreshResultStocks (const std::vector<std::string>& codes);            // the same result, newer: marked rows, order and place stay
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // replaces the result
-    void setBlockToSortLike (const juce::String& blockId);                       // for the next result
+    void setBlockToSort (const juce::String& blockId);                           // for the next result
 
     void sortByColumn (int columnId, bool descending) override;
     void visibilityChanged() override;

@@ -47,7 +47,7 @@ void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
         selectWhenListChanges (codeSelectedBefore);
         showInLinkedPanels (codeSelectedBefore);
     }
-    model->sortRows (restoredRequest.sortField, restoredRequest.descending);     // The rows were listed before their order was restored.
+    model->sortRows (restoredRequest.sortField, restoredRequest.descending);     // The constructor has listed the rows in another order.
 }
 
 // Keeps the list's order and its selected share.
@@ -79,12 +79,12 @@ const ComponentParams& CRecentBrowseComponent::getComponentParams()
     return params;
 }
 
-// Opens the page of a security, where the user can step through those that he looked at last. The usage records count this on the home page.
+// Opens the page of a security, where the user can step through the other securities of this list.
 void CRecentBrowseComponent::openStock (const juce::String& code)
 {
     openStockMinute ({ .sender = getComponentName(), .params = { .code = code, .typeLinkage = ComponentParams::recentlyBrowsed } });
     if (getPageTitle() == homePage)
-        reportPageView (homePage);
+        reportPageView (homePage);                       // The usage records count this click as a view of the home page.
 }
 
 // On the home page, the usage records count what the user selects there; not the first row, which the program selects.
@@ -92,6 +92,6 @@ void CRecentBrowseComponent::rowSelected (int row)
 {
     const bool isFirstSelection = selectedCode.isEmpty();
     if (row >= 0 && ! isFirstSelection)
-        countHomePageClick ("功能点击"_s, homePage);
+        countHomePageClick ("功能点击"_s, homePage);     // does nothing on other pages
     CQuotationViewBase::rowSelected (row);
 }

@@ -15,7 +15,7 @@ struct SectorTab { ConstantText id; v1::eBlockType type; };
 
 constexpr SectorTab sectorTabs[] = { { "hangye", v1::eBlockType::industry }, { "gainian", v1::eBlockType::conceptBlock },
                                      { "diyu", v1::eBlockType::region } };
-bool changesWithTabs (int tableType) { return tableType == 2 || tableType == 27; }       // lists of other types ignore clicks on their tabs
+bool reactsToTabs (int tableType) { return tableType == 2 || tableType == 27; }          // lists of other types ignore clicks on their tabs
 juce::String findTabOfSector (const juce::String& code) { return listKeyOfBlockId (sectorListOfBlock (code)); }
 juce::String findBlockOfTab (const juce::String& tabId) { return blockIdOfListKey (tabId); }
 void removeSectorNames (CTabBarComponent& tabs) { tabs.restoreTabTexts(); }
@@ -55,11 +55,11 @@ void StockListComponent::showSectorOnTab()
 // Lists the shares that belong to the clicked tab. On some tabs, the user chooses a sector first.
 void StockListComponent::tabChanged (const TabEvent& tab)
 {
-    if (! changesWithTabs (tableType) || tab.id.isEmpty())
+    if (! reactsToTabs (tableType) || tab.id.isEmpty())
         return;
     if (const auto* sectorTab = findRow (sectorTabs, &SectorTab::id, tab.id))
         return sectorTabChosen (tab, sectorTab->type);
-    removeSectorNames (tab.bar);
+    removeSectorNames (tab.bar);                         // The former tab may bear the name of the sector that the user chose there.
     tabOfShownList = tab.id;
     setBlock (findBlockOfTab (tab.id));
 }

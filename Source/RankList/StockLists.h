@@ -16,7 +16,7 @@ protected:
     bool selectPreviousTab() override;
     virtual void showLinkedStock (const juce::String& code, const juce::String& sourceList);  // sourceList: where it was chosen
     void showMembers (const juce::String& code);
-    bool isPageOpening() const { return isFromOpeningPage (lastCommand); }
+    bool isPageOpening() const { return wasSentOnOpeningThisPage (lastCommand); }
     bool keepsFormerSelection() const { return isReopened() && isPageOpening(); }
 
 private:

@@ -140,7 +140,7 @@ void CFundFlowView::resized()
         scrollSidewaysToAmounts();
 }
 
-void CFundFlowView::scrollSidewaysToAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
+void CFundFlowView::scrollSidewaysToAmounts() { getTable().getView().scrollToColumn (getTable().getView().findMoneyColumn()); }
 
 // Sorts the list by the column whose title the user has clicked.
 void CFundFlowView::sortByColumn (int columnId, bool descending)

@@ -44,7 +44,7 @@ void RankingView::showEmptyListFor (const juce::String& blockId)
 // The library sorts only whole blocks. So what the list picks from this block is sorted like all shares, or like all sectors of their kind.
 void RankingView::prepareToSortMembersOf (const juce::String& blockId)
 {
-    setBlockToSortLike (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
+    setBlockToSort (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
 }
 
 // Makes the columns about money flows and margin trading wide enough for their long titles.

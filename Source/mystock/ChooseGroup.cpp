@@ -44,7 +44,7 @@ ChooseBlockPanel::ChooseBlockPanel()
 
 ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 
-// Lets the user edit his groups or choose one. The default group can't be edited, so it is listed only if he has to choose.
+// Lets the user edit his groups. He also has to choose one if the default group, which can't be edited, is listed, or if shares are to be added.
 bool ChooseBlockPanel::showPanel (bool includeDefaultGroup)
 {
     refresh (includeDefaultGroup);

@@ -57,12 +57,12 @@ CloudGroups::CloudGroups (const juce::String& user, const Groups& usersGroups, s
 
 CloudGroups::~CloudGroups() { cloudWatchLists::unsubscribe (userId); }
 
-// Whether the server may lack something that the user has changed in a group.
+// Whether the server may lack something that the user has changed in a group, or still have a group that he has deleted.
 bool CloudGroups::mayDifferFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
     const bool hasSameName = group.onServer.name == group.localName;
-    return localGroup == nullptr || group.changedElsewhereWhileSent || ! hasSameName || group.onServer.codes != localGroup->codes;
+    return localGroup == nullptr || group.mayHaveBeenOverwritten || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
 // Restores the user's groups with the changes that weren't sent before the program ended. If there are none, the server has all groups as they are.
@@ -217,11 +217,11 @@ CloudGroups::ServerState CloudGroups::findStateOnServer (const SyncedGroup& grou
     const bool stillHasOldName = oldState.name != newState.name && hasGroup (serverGroups, oldState.name);
     if (stillHasOldName)
         return oldState;
-    const bool wasDeleted = ! hasGroup (serverGroups, newState.name);
-    if (wasDeleted)
+    const bool isOnServer = hasGroup (serverGroups, newState.name);
+    if (! isOnServer)                                    // It was deleted there, or hasn't been added yet.
         return {};
     const bool hasNewCodes = splitCodes (serverGroups[newState.name].toString()) == newState.codes;
-    return { newState.name, hasNewCodes ? newState.codes : oldState.codes };
+    return { newState.name, hasNewCodes ? newState.codes : oldState.codes };     // Codes from another device are merged later.
 }
 
 // Takes over a change that another device has made in one of the user's groups. If the report may be outdated, all groups are soon read again.
@@ -229,10 +229,10 @@ void CloudGroups::reportArrived (const std::string& json)
 {
     const auto report = parsePush (json);
     const auto groupName = getNameOfChangedGroup (report.path);
-    if (groupName.isEmpty() || willArriveWithAllGroups (report))
+    if (groupName.isEmpty() || willArriveWithAllGroups (report))     // or all groups are just being read, with this change
         return;
     if (mustCheckReport (groupName))
-        readAllGroupsSoon();
+        readAllGroupsSoon();                             // corrects the groups if the report was outdated
     if (report.kind == NodePush::deleted)
         deleteHere (groupName);
     else
@@ -241,11 +241,11 @@ void CloudGroups::reportArrived (const std::string& json)
     sendChangesToServer();                               // those of this user that the server still lacks
 }
 
-// Whether a report may be older than the latest change from here. If its group is just being sent, that doesn't matter: it is sent once more.
+// Whether a report from the server may be older than the change that this program sent last, so that the groups must be read again.
 bool CloudGroups::mustCheckReport (const juce::String& groupName)
 {
     const auto* group = findOnServer (groupName);
-    const bool willBeSentAgain = group != nullptr && isBeingSent (*group);
+    const bool willBeSentAgain = group != nullptr && isBeingSent (*group);   // because the report has come meanwhile
     return hasJustSentChange() && ! willBeSentAgain;
 }
 
@@ -254,9 +254,9 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
 {
     auto& group = findGroupFor (serverName);
     if (! group.isDeletedHere())
-        mergeCodes (group, serverCodes);
+        mergeCodes (group, serverCodes);                 // needs the codes that the server had before, in group.onServer
     group.onServer = { serverName, serverCodes };
-    group.changedElsewhereWhileSent = isBeingSent (group);
+    group.mayHaveBeenOverwritten = isBeingSent (group);      // The change that is being sent may have reached the server before this one.
     return group;
 }
 
@@ -276,7 +276,7 @@ CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverN
 {
     if (auto* knownGroup = findOnServer (serverName))
         return *knownGroup;
-    auto& group = getSyncedGroup (serverName);
+    auto& group = getSyncedGroup (serverName);           // the user's group of this name, which may have another name on the server
     const bool hasOldNameOnServer = group.onServer.exists();
     if (hasOldNameOnServer)
         deleteOnServerLater (group.onServer);
@@ -394,10 +394,10 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
     return group != nullptr ? group : findGroupInTheWay();
 }
 
-// Finds a group that has to give up its name on the server, as another group gets it. If two groups exchange their names, it is the first.
+// Finds a group that has to give up its name on the server, as another group gets it.
 CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
-    for (const auto& group : syncedGroups | std::views::reverse)
+    for (const auto& group : syncedGroups | std::views::reverse)     // If two groups exchange names, the first gives way to the last.
     {
         auto* ownerOfNewName = group.mustBeRenamed() ? findOnServer (group.localName) : nullptr;
         if (ownerOfNewName != nullptr && ! ownerOfNewName->wasRefused)       // The server hasn't refused to change this group.
@@ -431,7 +431,7 @@ bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArr
     const bool isNew = ! group.onServer.exists();
     if (isNew)
         return isFreeOnServer (group.localName);
-    return group.changedElsewhereWhileSent || group.onServer.codes != codes;
+    return group.mayHaveBeenOverwritten || group.onServer.codes != codes;        // overwritten on the server by another device
 }
 
 // Deletes a group on the server after the user has deleted it here.
@@ -476,7 +476,7 @@ void CloudGroups::rememberRequest (SyncedGroup& group, const ServerState& expect
 {
     idBeingSent = group.id;
     group.expectedOnServer = expectedOnServer;
-    group.changedElsewhereWhileSent = false;
+    group.mayHaveBeenOverwritten = false;
 }
 
 // Notes whether the server has accepted the latest change, and sends the next one.
@@ -499,10 +499,10 @@ void CloudGroups::changeAccepted (SyncedGroup& group)
 {
     const auto& newState = group.expectedOnServer;
     group.onServer.name = newState.name;
-    if (! group.changedElsewhereWhileSent)
+    if (! group.mayHaveBeenOverwritten)
         group.onServer.codes = newState.codes;
     const bool wasDeleted = ! newState.exists();
-    if (wasDeleted && group.changedElsewhereWhileSent)
+    if (wasDeleted && group.mayHaveBeenOverwritten)
         mustReadListAgain = true;                        // Another device may have made the group again.
 }
 

@@ -40,14 +40,14 @@ private:
         ServerState onServer {};
         ServerState expectedOnServer {};                 // what the server will have once it has carried out the request that is on its way
         bool wasRefused = false;                         // by the server: not sent again before the next change or the next reading of the list
-        bool changedElsewhereWhileSent = false;          // by another device, while a change from here was on its way: the group is sent again
+        bool mayHaveBeenOverwritten = false;             // by another device, while a change from here was on its way: the group is sent again
 
         bool isDeletedHere() const { return localName.isEmpty(); }
         void markForSending() { wasRefused = false; }
         bool mustBeDeleted() const { return ! wasRefused && isDeletedHere(); }
         bool mustBeRenamed() const { return ! wasRefused && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
         void markDeletedHere()     { localName.clear(); wasRefused = false; }
-        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; changedElsewhereWhileSent = false; }
+        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; mayHaveBeenOverwritten = false; }
     };
 
     void restoreUnsentChanges();

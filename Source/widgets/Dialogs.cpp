@@ -67,8 +67,8 @@ void CQZCommonDialog::joinDesktop()
 
     const auto* controlForKeyboard = createKeyboardFocusTraverser()->getDefaultComponent (this);
     if (controlForKeyboard == nullptr)
-        setWantsKeyboardFocus (true);                    // a window without the keyboard can't be closed by its cross
-    platform::moveToMainScreen (*this);                  // an open window might end up in the upper left corner
+        setWantsKeyboardFocus (true);                    // The toolkit ignores the cross of a window that can't have the keyboard.
+    platform::moveToMainScreen (*this);                  // before it opens, as an open window might jump to the upper left corner
     juce::TopLevelWindow::addToDesktop();
 }
 
@@ -140,7 +140,7 @@ void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
     g.drawRoundedRectangle (visiblePart.toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
-// Space presses the button that has the keyboard, and Escape closes the dialog, even if the toolkit believes after Alt+F4 that Alt is still held.
+// Space presses the focused button, and Escape closes the dialog. isKeyCode ignores Alt, which may seem to be held if Alt+F4 opened the dialog.
 bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 {
     auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());

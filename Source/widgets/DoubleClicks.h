@@ -4,16 +4,14 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// Recognises the third of three quick clicks, which the toolkit reports as another double click.
+// Whether a reported double click is really a third click: the toolkit reports one for each quick click after the first.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
-    static juce::Time lastDoubleClick;
-    const auto pause = doubleClick.mouseDownTime - lastDoubleClick;
-    const bool isRightAfterDoubleClick = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
-    const bool isThird = isRightAfterDoubleClick && doubleClick.getNumberOfClicks() >= 3;
-    lastDoubleClick = doubleClick.mouseDownTime;
-    if (isThird)
-        lastDoubleClick = juce::Time();                  // a fourth quick click completes a new double click
+    static juce::Time endOfLastPair;                     // Quick clicks count in pairs: the third begins a new one, which the fourth completes.
+    const auto pause = doubleClick.mouseDownTime - endOfLastPair;
+    const bool isRightAfterPair = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
+    const bool isThird = isRightAfterPair && doubleClick.getNumberOfClicks() >= 3;       // 2: a new pair at another place
+    endOfLastPair = isThird ? juce::Time() : doubleClick.mouseDownTime;
     return isThird;
 }
 

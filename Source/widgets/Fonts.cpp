@@ -223,9 +223,9 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
     auto shownText = shorten (line, font, area.getWidth(), hasDots);
     if (justification.testFlags (juce::Justification::horizontallyCentred))
         shownText = shownText.trim();                    // blanks at one end would move the letters out of the middle
-    constexpr bool needsMoreDots = false;
-    if (shownText != text)
-        return drawText (g, shownText, area, justification, needsMoreDots);
+    constexpr bool addsDots = false;                     // The shortened text has them already.
+    if (shownText != text)                               // `line` has the width of the whole text: the shortened one is measured anew
+        return drawText (g, shownText, area, justification, addsDots);
     drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
 }
 

@@ -45,10 +45,10 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
 juce::Rectangle<int> moveAwayFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
     const bool isUnderMouse = menu.expanded (1, 0).contains (mouse);
-    if (isUnderMouse)                                    // letting go of the mouse would choose the entry there
+    if (isUnderMouse)                                    // usually at an edge of the menu: letting go of the button would choose the entry there
         return mouse.x < menu.getCentreX() ? menu.translated (4, 0) : menu.translated (-4, 0);
-    const bool isSubmenuOnLeft = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
-    return isSubmenuOnLeft ? menu.translated (-1, 0) : menu;             // there it touches its menu, and the toolkit would close it
+    const bool isSubmenuOnLeft = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);    // The mouse is in the parent menu.
+    return isSubmenuOnLeft ? menu.translated (-1, 0) : menu;     // The toolkit would close a submenu that touches its parent menu.
 }
 
 struct ReturnKeyOfMenus final : juce::KeyListener

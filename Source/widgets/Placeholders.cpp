@@ -20,7 +20,7 @@ void replaceIfFound (juce::Image& picture, int pictureId)
 
 const juce::String& getFailureText() { static const auto text = "数据获取失败，请稍后重试"_s; return text; }
 
-// Writes into an area that its data couldn't be fetched. A transparent colour stands for the skin's text colour.
+// Writes the notice "Loading has failed, please try again later" into an area. A transparent colour stands for the skin's text colour.
 void drawFailure (juce::Graphics& g, juce::Rectangle<int> area, juce::Colour colour)
 {
     g.setColour (colour.isTransparent() ? getSkinColour (skin::list::text) : colour);
@@ -93,11 +93,12 @@ static void drawTurned (juce::Graphics& g, const juce::Image& image, juce::Recta
 void Loading_Component::paint (juce::Graphics& g)
 {
     const auto centre = getLocalBounds().getCentre().toFloat();
-    const auto spinnerArea = spinner.getBounds().toFloat().withPosition (centre.x - 50, centre.y);
+    const auto spinnerArea = spinner.getBounds().toFloat().withPosition (centre.x - 50, centre.y);       // the upper left corner
     drawTurned (g, spinner, spinnerArea, halfTurns * juce::MathConstants<float>::pi);
     g.setColour (findColour (skin::selection::text));
     g.setFont (font);
-    const auto middleOfTextBelow = centre.translated (-20, 70), startOfTextBeside = spinnerArea.getTopRight().translated (15, 30);
+    const auto middleOfTextBelow = centre.translated (-20, 70);          // roughly below the middle of the spinner
+    const auto startOfTextBeside = spinnerArea.getTopRight().translated (15, 30);
     if (textBelowSpinner)
         drawText (g, text, { std::floor (middleOfTextBelow.x - (float) getTextWidth (font, text) / 2), middleOfTextBelow.y });
     else

@@ -178,7 +178,7 @@ public:
     // Draws a line that consists of straight pieces. Returns false if only the toolkit can draw the line.
     bool strokeThinLine (const juce::Path& path, float thickness)
     {
-        if (! canWritePixels() || ! isStraight (path))
+        if (! canWritePixels() || ! isOpenAndWithoutCurves (path))
             return false;
         const float thicknessInPixels = thickness * getPhysicalPixelScaleFactor();
         const auto colour = getColour();
@@ -330,7 +330,7 @@ private:
     static constexpr float farAway = 1e6f;               // beyond every picture
     static FixedPoint toFixedPoint (float pixels) { return (FixedPoint) (juce::jlimit (-farAway, farAway, pixels) * onePixel); }
 
-    static bool isStraight (const juce::Path& path)
+    static bool isOpenAndWithoutCurves (const juce::Path& path)
     {
         for (juce::Path::Iterator element (path); element.next();)
             if (element.elementType != juce::Path::Iterator::lineTo && element.elementType != juce::Path::Iterator::startNewSubPath)

@@ -103,7 +103,7 @@ int CTableView::findColumn (const juce::StringArray& titles) const
 }
 
 // Returns the id of the column that tells how much money has flowed into each share in the chosen period, or -1 if there is no such column.
-int CTableView::findKeyColumn() const
+int CTableView::findMoneyColumn() const
 {
     for (const auto& column : columns.getAll())
         if (column.record.key == "JieduanZiJiLiJingE")

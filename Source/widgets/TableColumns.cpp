@@ -89,12 +89,11 @@ int TableColumns::getWidthOfFirst (size_t numColumns) const
     return sum;
 }
 
-// Places the visible columns from left to right. The first ones are frozen, if they leave enough room: they never scroll sideways.
-void TableColumns::layOut (int availableWidth, int numFrozen, int scrollPosition)
+// Places the visible columns from left to right. The first numToFreeze columns, hidden ones included, never scroll if there is room.
+void TableColumns::layOut (int availableWidth, int numToFreeze, int scrollPosition)
 {
-    const bool isEnoughRoomLeft = getWidthOfFirst ((size_t) numFrozen) <= availableWidth / 2;
-    if (! isEnoughRoomLeft)
-        numFrozen = 0;
+    const bool isEnoughRoomLeft = getWidthOfFirst ((size_t) numToFreeze) <= availableWidth / 2;
+    const int numFrozen = isEnoughRoomLeft ? numToFreeze : 0;
     frozenWidth = getWidthOfFirst ((size_t) numFrozen);
     width = availableWidth;
 

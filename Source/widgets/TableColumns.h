@@ -48,7 +48,7 @@ public:
     void move (int id, int position);                    // among the visible columns
 
     // Frozen columns stand still, the others are moved left by the scroll position.
-    void layOut (int availableWidth, int numFrozen, int scrollPosition);
+    void layOut (int availableWidth, int numToFreeze, int scrollPosition);
     const std::vector<Place>& getPlaces() const { return places; }        // from left to right, visible ones
     juce::Range<int> getReadablePart (const Place& place) const;          // the part in sight; of a column of numbers at least half, or nothing
     int  getFrozenWidth() const { return frozenWidth; }

@@ -33,7 +33,7 @@ int TextRun::countCharactersBefore (const TextRun& dots, const juce::Array<float
     return count;
 }
 
-// Ends the text with three dots, which are a single character, if there is room for them.
+// Ends the text with three dots, which are a single character. If they don't fit, they are left out, but the needed width includes them.
 void TextRun::addDots (const TextRun& dots, float place)
 {
     neededWidth = place + dots.getWidth();

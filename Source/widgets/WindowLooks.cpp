@@ -37,7 +37,7 @@ void LookAndFeel_S3::drawDocumentWindowTitleBar (juce::DocumentWindow& window, j
     drawTitle (window, g, height, titleSpaceWidth, titleTextOnLeft);
 }
 
-// The window's name at the left of the bar, or in the middle of the room between the buttons.
+// Draws the window's name at the left of the bar, or halfway between the bar's left end and the buttons.
 void LookAndFeel_S3::drawTitle (juce::DocumentWindow& window, juce::Graphics& g, int height, int titleSpaceWidth, bool titleTextOnLeft)
 {
     constexpr int margin = 20, textInset = 2;
