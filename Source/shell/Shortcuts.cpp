@@ -107,9 +107,9 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
 }
 
 // Insert and Delete put a stock into the user's watch list, or take it out. Where no stock is on show, they do nothing.
-static bool needsStock (int keyCode) { return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey; }
+static bool changesWatchList (int keyCode) { return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey; }
 
-// Handles a key for the panel that the user works with. False: the key may go to another panel.
+// Handles F10 for the panel that the user works with, and ignores Insert and Delete if it shows no stock. False: the key is handled elsewhere.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
     const auto* partInUse = BaseContent::getPartWithKeyboard();
@@ -117,7 +117,7 @@ bool FrameActions::takeKeyForPanelInUse (int keyCode)
     if (panel == nullptr)
         return false;
     if (panel->getStockCode().isEmpty())
-        return needsStock (keyCode);                     // Insert and Delete do nothing then, and other panels don't get them
+        return changesWatchList (keyCode);               // there is no stock to put into the watch list or take out
     const bool isKeyForCompanyData = keyCode == juce::KeyPress::F10Key;
     if (isKeyForCompanyData)
         showCompanyData (*panel);

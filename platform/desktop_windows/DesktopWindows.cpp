@@ -107,7 +107,7 @@ struct DesktopWindows::Interceptor
         return peer.getComponent().isVisible() && ! isTrayIcon (window) && ! DialogOwners::isMinimisedWithOwner (window);
     }
 
-    // Brings back a minimised window, opens a closed one, or puts an open dialog above the window in use.
+    // Opens a window, or brings it back if it is minimised. Puts a dialog that is open already above the window that the user works in.
     void openOrBringBack (Window window, juce::ComponentPeer& peer)
     {
         windowJustShown = window;
@@ -115,12 +115,12 @@ struct DesktopWindows::Interceptor
             activate (window);
         else if (getMapState (window) == IsUnmapped)
             prepareToOpen (window, peer);
-        else if (! minimisedWindows.areComingBack())     // when minimised windows come back, the user hasn't asked for the dialog
+        else if (! minimisedWindows.areComingBack())     // dialogs that come back with the main window keep their places
             dialogOwners.putAboveWindowInUse (peer);
-        XMapWindow (getDisplay(), window);               // does nothing if the window is open
+        XMapWindow (getDisplay(), window);               // opens the window if it is closed
     }
 
-    // Prepares what is needed when a window opens: whether it gets the keyboard, its icon, its owner, and its place on the screen and among others.
+    // Prepares what is needed when a window opens: whether it gets the keyboard, its icon, its owner and its place.
     void prepareToOpen (Window window, juce::ComponentPeer& peer)
     {
         if (! takesKeys (peer))
@@ -133,7 +133,7 @@ struct DesktopWindows::Interceptor
         preventFocusStealing (window, windowKeys.getLastPress());                // another program may keep the keyboard
         dialogOwners.chooseOwner (peer);
         windowPlaces.willOpen (window);
-        minimisedWindows.putInFrontWhenOthersComeBack (peer.getComponent());
+        minimisedWindows.putInFrontOfReturningWindows (peer.getComponent());     // if minimised windows are just coming back to the screen
     }
 
     // Closes a window. If it has the keyboard, another window gets that.
@@ -339,10 +339,10 @@ struct DesktopWindows::Interceptor
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();
         const bool isMinimisedAlone = peer.isMinimised() && ! MinimisedWindows::isMainWindowMinimised() && getOwner (window) == 0;
-        if (isMinimisedAlone)
-            minimisedWindows.forgetFrontWindow();        // or else the window could come back at once
+        if (isMinimisedAlone)                            // and not together with the main window or with the window that owns it
+            minimisedWindows.forgetFrontWindow();        // it may be this window, which would be brought back below
         dialogOwners.updateOwners();
-        minimisedWindows.rememberOrRaiseFrontWindow (dialogOwners);
+        minimisedWindows.rememberOrRaiseFrontWindow (dialogOwners);  // remembers it while the main window is minimised, raises it afterwards
         const bool isStillOpen = findPeer (window) == &peer;     // a window that comes to the front may close others
         if (isStillOpen)
             WindowKeys::giveKeysToComponent (peer);
@@ -546,7 +546,7 @@ void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time
     auto* peer = page.getPeer();
     if (Interceptor::instance == nullptr || peer == nullptr || isPopUp (*peer))  // a pop-up is in front already
         return;
-    Interceptor::instance->doubleClicks.ignoreRepeatsOfPageClick (time);         // the page may have opened a window under the mouse
+    Interceptor::instance->doubleClicks.ignoreRepeatsOfPageClick (time);         // the second half of a double click could hit a window just opened
     Interceptor::instance->noteThatUserWorksIn (getWindow (*peer));
     peer->handleBroughtToFront();
 }

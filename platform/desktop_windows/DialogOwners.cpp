@@ -11,7 +11,7 @@ namespace platform
 // Whether a window with an owner in this program is the desktop's file dialog: the toolkit has made all others.
 static bool isFileDialog (Window window) { return findPeer (window) == nullptr; }
 
-static bool isOpenFileDialog (Window window)
+static bool isFileDialogOnScreen (Window window)
 {
     return isFileDialog (window) && std::ranges::count (getWindowsFrontToBack(), window) != 0 && ! isMinimised (window);
 }
@@ -20,7 +20,7 @@ static bool isOpenFileDialog (Window window)
 static Window findFileDialogOr (Window window)
 {
     for (const auto other : getWindowsFrontToBack())
-        if (getOwner (other) == window && isOpenFileDialog (other))
+        if (getOwner (other) == window && isFileDialogOnScreen (other))
             return other;
     return window;
 }
@@ -60,16 +60,17 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// Whether a dialog should always lie above this window. It lies above another dialog if it must be answered, was opened there or would be hidden.
+// Whether a dialog should always lie above this window.
+// Above another dialog, only if it must be answered, was opened while the user answers the other one, or would be hidden by the login window.
 bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& window)
 {
     if (belongsTo (getWindow (window), getWindow (dialog)) || isMinimised (getWindow (window)))
-        return false;
+        return false;                                    // the window lies above the dialog already, or is not on the screen
     if (! isDialog (window) || waitsForAnswer (dialog))
         return true;
-    const bool wasOpenedFromWindow = (isLogin (window) || waitsForAnswer (window)) && getWindow (window) == getLastUsedWindow();
+    const bool wasOpenedWhileAnswering = waitsForUser (window) && getWindow (window) == getLastUsedWindow();
     const bool wouldLoginHideDialog = isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
-    return wasOpenedFromWindow || wouldLoginHideDialog;
+    return wasOpenedWhileAnswering || wouldLoginHideDialog;
 }
 
 // The program's open windows, those that always stay on top first.
@@ -102,17 +103,17 @@ void DialogOwners::chooseOwner (juce::ComponentPeer& newWindow)
     windowsInOrderOfUse.push_back (window);
 }
 
-// Puts an open dialog above the window in which the user has asked for it again, even if that window belonged to the dialog.
+// Puts an open dialog above the window in which the user has asked for it again, even if the dialog owned that window until now.
 void DialogOwners::putAboveWindowInUse (juce::ComponentPeer& dialog)
 {
     const auto dialogWindow = getWindow (dialog), windowInUse = getLastUsedWindow();
-    const bool staysWithOwner = waitsForAnswer (dialog) || ! takesKeys (dialog);         // without keys, it is operated from its owner
-    if (! isDialog (dialog) || staysWithOwner || windowInUse == dialogWindow)
+    const bool mustKeepOwner = waitsForAnswer (dialog) || ! takesKeys (dialog);  // a dialog that takes no keys only serves its owner
+    if (! isDialog (dialog) || mustKeepOwner || windowInUse == dialogWindow)
         return;
-    const bool belongsToDialog = windowInUse != 0 && getOwner (windowInUse) == dialogWindow;
-    if (belongsToDialog)                                 // two windows can't belong to each other
+    const bool isOwnedByDialog = windowInUse != 0 && getOwner (windowInUse) == dialogWindow;
+    if (isOwnedByDialog)                                 // or else the two windows would own each other after the next step
         setOwner (windowInUse, getOwner (dialogWindow));
-    chooseOwner (dialog);                                // takes the foremost window, which is the one in use
+    chooseOwner (dialog);                                // the window in use becomes the owner, as it is the foremost one
 }
 
 // Keeps an open window above its new owner: some window managers wouldn't put it there themselves.
@@ -122,17 +123,17 @@ static void keepAbove (Window window, Window owner)
     setOwner (window, owner);
 }
 
-// Whether a dialog needs another owner, because its own was closed, or because both are minimised and the owner stays minimised.
+// Whether a dialog needs another owner: its own was closed, or both are minimised and the owner will stay so.
 static bool hasLostOwner (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), owner = getOwner (window);
     auto* ownerPeer = findPeer (owner);
     if (ownerPeer == nullptr)
-        return ! isOpenFileDialog (owner);               // the desktop's file dialog has no peer, as it isn't a window of the toolkit
+        return ! isFileDialogOnScreen (owner);           // the desktop's file dialog has no peer, as it isn't a window of the toolkit
     if (! ownerPeer->getComponent().isVisible())
         return true;
-    const bool staysMinimised = ! isDialog (*ownerPeer) && isMinimised (owner);          // an owner that is a dialog comes back, too
-    return staysMinimised && isMinimised (window);
+    const bool willOwnerStayMinimised = ! isDialog (*ownerPeer) && isMinimised (owner);  // the program brings minimised dialogs back
+    return willOwnerStayMinimised && isMinimised (window);
 }
 
 // Shows a dialog again. Some window managers do so only after the program itself has asked to minimise the dialog.

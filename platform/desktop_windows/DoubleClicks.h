@@ -29,18 +29,18 @@ public:
         ignoreRepeats();
     }
 
-    // Whether to ignore a click: the second of a double click, if the first was enough, or has opened another window under the mouse.
+    // Whether to ignore a click: the second of a double click, if ignoreRepeats() was called after the first, or the first has opened another window.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
             return false;
         const auto& click = event.xbutton;
-        const bool isRepeat = repeatsLatestClick (click);
-        const bool hasWindowOpenedUnderMouse = isRepeat && click.window != latestClick.window;
-        areRepeatsIgnored = isRepeat && (areRepeatsIgnored || hasWindowOpenedUnderMouse);
-        if (! areRepeatsIgnored)
+        const bool isInOtherWindow = click.window != latestClick.window;
+        const bool isIgnored = repeatsLatestClick (click) && (areRepeatsIgnored || isInOtherWindow);
+        areRepeatsIgnored = isIgnored;                   // a quick third click is then ignored, too
+        if (! isIgnored)
             noteClick (click);
-        return areRepeatsIgnored;
+        return isIgnored;
     }
 
 private:

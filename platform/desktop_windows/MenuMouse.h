@@ -9,26 +9,26 @@ namespace platform
 class MenuMouse
 {
 public:
-    // Tells the toolkit where the mouse is. While a submenu is open, tiny steps in its menu are left out: they could seem to lead away, and close it.
+    // Tells the toolkit where the mouse is. Leaves out tiny steps in a menu beside its open submenu: the toolkit might close the submenu.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
         const auto result = XQueryPointer (display, window, root, child, x, y, xInside, yInside, buttons);
         const juce::Point place (*x, *y);
         const Window windowUnderMouse = *child;
-        if (! isDirectionUnclear (place, windowUnderMouse))
+        if (! isTinyStepBySubmenu (place, windowUnderMouse))
             notePlace (place);
         *x = notedPlace.x;
         *y = notedPlace.y;
         return result;
     }
 
-    // A menu ignores clicks while the mouse seems to be on its way to a submenu. So this pretends that the mouse has moved away and come back.
+    // A menu ignores clicks while the mouse seems to be on its way to a submenu. So this tells the menu for a moment that the mouse is far away.
     static void letMenuAcceptClick (Window window)
     {
         if (auto* menu = findMenu (window))
         {
-            tellTruePlaceNextTime();                     // to the toolkit, which is otherwise not told of tiny steps
+            tellTruePlaceNextTime();                     // the menu soon asks again where the mouse is
             pretendMouseMovesAway (*menu);
         }
     }
@@ -39,7 +39,7 @@ private:
     static bool hasWaitedLong() { return juce::Time::getMillisecondCounter() >= timeOfNotedPlace + 200; }        // milliseconds
 
     // Whether the mouse has moved too little over a menu to show whether it is on its way to the open submenu.
-    static bool isDirectionUnclear (juce::Point<int> place, Window menu) { return isSubmenuOpen (menu) && isTinyStep (place) && ! hasWaitedLong(); }
+    static bool isTinyStepBySubmenu (juce::Point<int> place, Window menu) { return isSubmenuOpen (menu) && isTinyStep (place) && ! hasWaitedLong(); }
 
     static bool isSubmenuOpen (Window window)
     {

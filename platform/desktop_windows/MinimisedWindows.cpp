@@ -22,7 +22,7 @@ bool MinimisedWindows::isMainWindowMinimised()
     return main != nullptr && main->isVisible() && ! main->isShowing();
 }
 
-void MinimisedWindows::putInFrontWhenOthersComeBack (juce::Component& window)
+void MinimisedWindows::putInFrontOfReturningWindows (juce::Component& window)
 {
     if (areComingBack())
         formerFrontWindow = &window;

@@ -23,7 +23,7 @@ public:
     void rememberOrRaiseFrontWindow (DialogOwners& owners);
     void forgetFrontWindow() { formerFrontWindow = nullptr; }
     bool areComingBack() const { return formerFrontWindow != nullptr; }
-    void putInFrontWhenOthersComeBack (juce::Component& newWindow);
+    void putInFrontOfReturningWindows (juce::Component& newWindow);
 
 private:
     std::set<Window> windows;                            // as the window manager told it last

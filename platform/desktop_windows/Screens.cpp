@@ -58,7 +58,7 @@ static juce::Rectangle<int> getFreePixels()
         return {};
     const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble();
     const auto desktop = getDesktopArea();
-    const bool isPartInPixels = ! desktop.contains (freePart);   // Plasma 5 tells the whole size in larger units, so that the part seems too big
+    const bool isPartInPixels = ! desktop.contains (freePart);   // Plasma 5 tells only the part in pixels, so it seems larger than the desktop
     return isPartInPixels ? freePart.toNearestInt() : toPixels (freePart, desktop.getWidth());
 }
 
@@ -117,7 +117,7 @@ static void useOneScaleForAllScreens()
     refreshScreens();
 }
 
-// Enlarges the program's windows as the desktop enlarges texts, but not beyond any screen that the main window fits at its smallest size.
+// Enlarges the program's windows as the desktop enlarges texts, but only as far as the main window's smallest size still fits each screen.
 void setScaleOfWindows (int smallestWidth, int smallestHeight)
 {
     useOneScaleForAllScreens();
@@ -127,7 +127,7 @@ void setScaleOfWindows (int smallestWidth, int smallestHeight)
     {
         const double largestScale = getLargestScale (screen, smallestWidth, smallestHeight);
         const bool fitsScreen = largestScale >= 1;
-        if (fitsScreen)
+        if (fitsScreen)                                  // a screen that is too small even without enlargement doesn't count
             scale = std::min (scale, largestScale);
     }
     desktop.setGlobalScaleFactor (static_cast<float> (scale));

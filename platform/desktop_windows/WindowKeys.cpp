@@ -27,8 +27,7 @@ static bool isOpenPopUp (Window window) { return findPeer (window) != nullptr &&
 static bool isOnWayland() { return std::getenv ("WAYLAND_DISPLAY") != nullptr; }
 static bool doesDesktopMissFocus() { return getActiveWindow() == Window { 0 }; }
 
-// Gives the keyboard to a window. X ignores this if another window has got the keyboard after the given time. The toolkit mostly gives no time,
-// and would take the keyboard from a window that is just opening. Only menus and call-outs may do that.
+// Gives the keyboard to a window. X ignores this if another window has got the keyboard after the given time.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     const auto* peer = findPeer (window);
@@ -36,8 +35,8 @@ void WindowKeys::giveFocus (Window window, int revert, Time time)
         return;
     if (time != CurrentTime)
         lastFocusTime = time;
-    else if (! isOpenPopUp (window))
-        time = lastFocusTime;
+    else if (! isOpenPopUp (window))                     // menus and call-outs always get the keyboard
+        time = lastFocusTime;                            // so that a window that has opened since then keeps the keyboard
     XSetInputFocus (getDisplay(), findKeyReceiver (window), revert, time);
 }
 
@@ -87,20 +86,19 @@ static juce::ComponentPeer& findWindowInUse (juce::ComponentPeer& dialog, Window
     return belongsToDialog ? *lastUsedPeer : dialog;
 }
 
-// A window has got the keyboard. If a dialog blocks it, the dialog gets the keyboard, or the dialog's own window in which the user was last.
+// A window has got the keyboard. If a dialog blocks the window, the dialog gets it instead, or lastUsedWindow if that belongs to the dialog.
 static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
 {
-    const bool isBlocked = window.getComponent().isCurrentlyBlockedByAnotherModalComponent();
-    auto* dialog = findWaitingDialog();
-    if (isBlocked && window.isFocused() && dialog != nullptr)    // the window may have lost the keyboard by now
-        findWindowInUse (*dialog, lastUsedWindow).grabFocus();
-    else
+    auto* blockingDialog = window.getComponent().isCurrentlyBlockedByAnotherModalComponent() ? findWaitingDialog() : nullptr;
+    if (blockingDialog == nullptr)
         WindowKeys::giveKeysToComponent (window);
+    else if (window.isFocused())                         // it may have lost the keyboard by now
+        findWindowInUse (*blockingDialog, lastUsedWindow).grabFocus();
 }
 
 static void callWhenToolkitIsDone (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
 
-// A window has got the keyboard. A web page in it may not keep the keys: they are for a component, or for a dialog that blocks the window.
+// A window has got the keyboard. Takes the keys from a web page in it, and gives them to a component, or to a dialog that blocks the window.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
     if (doesPageGetKeys (window))
@@ -108,7 +106,7 @@ void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
     callWhenToolkitIsDone ([window, lastUsedWindow]
     {
         if (auto* peer = findPeer (window))
-            passKeyboardOn (*peer, lastUsedWindow);      // a dialog's own window gets it if the user was there last
+            passKeyboardOn (*peer, lastUsedWindow);      // lastUsedWindow gets it if it belongs to that dialog
     });
 }
 
@@ -154,10 +152,10 @@ void WindowKeys::updateModifiers (const XKeyEvent& press)
     Keys::currentModifiers = endsText ? mouseButtons : mouseButtons.withFlags (shift | ctrl | alt);
 }
 
-// Whether a key comes from the input method: a text, which has no key code, or a key that it gives back, which is no newer than the last key.
+// Whether a key comes from the input method: a text, which has no key code, or a key that it hasn't used and gives back with its old time.
 static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& lastKey)
 {
-    constexpr int32_t greatestAge = 5000;                // milliseconds
+    constexpr int32_t greatestAge = 5000;                // milliseconds; the input method gives keys back sooner
     const auto age = static_cast<int32_t> (lastKey.time - key.time);
     const bool isText = key.keycode == 0, isGivenBack = age >= 0 && age < greatestAge;
     return isText || isGivenBack;
@@ -184,14 +182,15 @@ static bool typesCharacter (XKeyEvent press)
     return XLookupString (&press, &character, 1, nullptr, nullptr) == 1 && character > ' ';
 }
 
-// Notes whether the user holds a key down. X then reports again and again that the key was released, and pressed at the same moment.
+// Notes a key that was pressed or released, and whether the user holds it down.
 void WindowKeys::noteKey (const XKeyEvent& key)
 {
     isHeldDown = false;
     auto& latest = key.type == keyPress ? latestPress : latestRelease;
-    if (isFromInputMethod (key, latest))                 // such a key doesn't show what the user holds down
+    if (isFromInputMethod (key, latest))                 // such a key has an old time, and doesn't show what the user holds down
         return;
     latest = key;
+    // While a key is held down, X reports again and again that it was released, and pressed at the same moment.
     isHeldDown = latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
 }
 
@@ -206,7 +205,7 @@ bool WindowKeys::repeatsCommand (const XEvent& event) const
     return isCommandPending && isCommand (symbol);
 }
 
-// Notes that a command, such as pressing a button, is pending until the toolkit has done it. After other keys, the next command is no repetition.
+// Notes a key that the toolkit will handle. Until a command, such as pressing a button, is done, further ones are ignored as repeated by mistake.
 void WindowKeys::willHandle (const XKeyEvent& press)
 {
     const auto symbol = getSymbol (press);
@@ -216,7 +215,7 @@ void WindowKeys::willHandle (const XKeyEvent& press)
         callWhenToolkitIsDone ([] { isCommandPending = false; });
     }
     else if (symbol == XK_Escape || typesCharacter (press))
-        isCommandPending = false;
+        isCommandPending = false;                        // the user has done something else, so the next command is no mistake
 }
 
 // Tells a window that it has the keyboard, if the toolkit has overlooked that.

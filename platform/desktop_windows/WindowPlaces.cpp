@@ -24,17 +24,17 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
     return false;
 }
 
-// Moves a window as the toolkit asks, unless the window stays maximised or the toolkit sends its old place.
+// Moves a window as the toolkit asks, unless it stays maximised. After maximising a window, the toolkit sends its old place once: that is ignored.
 void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
     if (peer == nullptr || isPopUp (*peer))
         return moveWindow (window, bounds);
     auto& place = places[window];
-    const bool staysMaximised = peer->isFullScreen() && place.shouldBeMaximised;
+    const bool staysMaximised = peer->isFullScreen() && place.shouldBeMaximised;         // the toolkit calls a maximised window full-screen
     if (! staysMaximised && ! doesToolkitSendOldPlace (place))
         moveOrMaximise (window, bounds);
-    place.isToolkitMaximising = false;                   // the toolkit sends the old place only once, after it has maximised a window
+    place.isToolkitMaximising = false;                   // the next place that the toolkit sends counts
 }
 
 // Moves a window to these bounds, or maximises it if they fill the screen: the window manager would take it for a game, and put it above all.
@@ -68,8 +68,8 @@ void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
     place.isOpening = true;
-    place.waitsToBeMaximised = place.shouldBeMaximised;  // until the window manager has opened it
-    place.wasMaximised = place.shouldBeMaximised;        // the toolkit knows this already, and is only told of later changes
+    place.isOpeningMaximised = place.shouldBeMaximised;  // until the window manager has maximised it
+    place.reportedAsMaximised = place.shouldBeMaximised;                         // the toolkit knows this, and only needs reports of later changes
     if (isMaximised (window) != place.shouldBeMaximised)
         requestMaximised (window, place.shouldBeMaximised);
 }
@@ -123,12 +123,12 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
         keepSize (hints);
 }
 
-// Whether a window will fill the screen. Its present size doesn't tell while it is being maximised, or given its former size back.
-bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, const XSizeHints& present)
+// Whether a window will fill the screen. While it is maximised, or about to be, the hints may still hold an old size.
+bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, const XSizeHints& hints)
 {
     const auto& place = places[getWindow (peer)];
-    const bool maySizeChange = doesToolkitSendOldPlace (place) || peer.isFullScreen();
-    return maySizeChange ? place.shouldBeMaximised : fillsScreen ({ present.x, present.y, present.width, present.height });
+    const bool maySizeBeOld = doesToolkitSendOldPlace (place) || peer.isFullScreen();    // the toolkit calls a maximised window full-screen
+    return maySizeBeOld ? place.shouldBeMaximised : fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
 }
 
 // Tells the window manager how small the user may make a window, if a window of that size fits each screen.
@@ -153,12 +153,12 @@ void WindowPlaces::windowChanged (Window window)
     auto& place = found->second;
     const bool isNowMaximised = isMaximised (window);
     if (isNowMaximised)
-        place.waitsToBeMaximised = false;
-    const bool hasChanged = isNowMaximised != place.wasMaximised;
-    const bool willSoonBeMaximised = place.waitsToBeMaximised && place.shouldBeMaximised;
+        place.isOpeningMaximised = false;
+    const bool hasChanged = isNowMaximised != place.reportedAsMaximised;
+    const bool willSoonBeMaximised = place.isOpeningMaximised && place.shouldBeMaximised;        // the program may have changed its mind
     if (! hasChanged || willSoonBeMaximised)
         return;
-    place.wasMaximised = isNowMaximised;
+    place.reportedAsMaximised = isNowMaximised;
     place.shouldBeMaximised = isNowMaximised;
     tellToolkit (window, isNowMaximised);
 }
@@ -192,13 +192,13 @@ void WindowPlaces::screensChanged()
     startTimer (500);                                    // milliseconds until the positions are restored once more
 }
 
-// Remembers where the user has put each window. A window that the program has moved since then keeps its remembered position.
+// Remembers where the user has put each window. A window that still stands where the program has put it is left out.
 void WindowPlaces::rememberPositions()
 {
     forEachUnmaximised ([] (const auto& window, Place& place)
     {
-        const bool wasMovedByProgram = place.userPosition.has_value() && window.getPosition() == place.restoredPosition;
-        if (! wasMovedByProgram)
+        const bool isWhereProgramPutIt = place.userPosition.has_value() && window.getPosition() == place.restoredPosition;
+        if (! isWhereProgramPutIt)
             place.userPosition = window.getPosition();
     });
 }

@@ -30,8 +30,8 @@ private:
         bool isOpening = false;
         bool isToolkitMaximising = false;                // and will next move it to its old place
         bool shouldBeMaximised = false;                  // as the program wants it
-        bool wasMaximised = false;                       // as the window manager told it last
-        bool waitsToBeMaximised = false;                 // by the window manager, which opens it
+        bool reportedAsMaximised = false;                // to the toolkit
+        bool isOpeningMaximised = false;                 // until the window manager has maximised it
         std::optional<juce::Point<int>> userPosition;    // where it stood before the screens changed
         juce::Point<int> restoredPosition;               // where it came to stand after that
     };
@@ -40,7 +40,7 @@ private:
     void setMaximised (Window window, bool shouldBeMaximised);
     void tellToolkit (Window window, bool isMaximised);  // before the toolkit sees the new size
     bool doesToolkitSendOldPlace (const Place& place) const { return place.isToolkitMaximising || isTellingToolkit; }
-    bool willFillScreen (juce::ComponentPeer& peer, const XSizeHints& present);
+    bool willFillScreen (juce::ComponentPeer& peer, const XSizeHints& hints);
     void addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints);
     template <typename Action> void forEachUnmaximised (Action action);
     void rememberPositions();

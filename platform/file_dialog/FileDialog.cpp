@@ -88,17 +88,17 @@ int keepOnScreen (int position, int size, int screenSize) { return std::max (0, 
 // Puts a window over the middle of its owner, but not beyond the edges of the screen.
 void centreOver (Window window, Window owner)
 {
-    XWindowAttributes inner {}, outer {};
-    if (XGetWindowAttributes (getDisplay(), window, &inner) == 0 || XGetWindowAttributes (getDisplay(), owner, &outer) == 0)
+    XWindowAttributes ofWindow {}, ofOwner {};
+    if (XGetWindowAttributes (getDisplay(), window, &ofWindow) == 0 || XGetWindowAttributes (getDisplay(), owner, &ofOwner) == 0)
         return;
     int ownerX = 0, ownerY = 0;
     Window unused {};
-    if (! XTranslateCoordinates (getDisplay(), owner, outer.root, 0, 0, &ownerX, &ownerY, &unused))
+    if (! XTranslateCoordinates (getDisplay(), owner, ofOwner.root, 0, 0, &ownerX, &ownerY, &unused))
         return;
-    const int x = ownerX + (outer.width - inner.width) / 2, y = ownerY + (outer.height - inner.height) / 2;
-    const int widthWithFrame = inner.x + inner.width, heightWithTitleBar = inner.y + inner.height;       // inner.x and inner.y count from the frame
-    XMoveWindow (getDisplay(), window, keepOnScreen (x, widthWithFrame, WidthOfScreen (outer.screen)),
-                 keepOnScreen (y, heightWithTitleBar, HeightOfScreen (outer.screen)));
+    const int x = ownerX + (ofOwner.width - ofWindow.width) / 2, y = ownerY + (ofOwner.height - ofWindow.height) / 2;
+    const int frameWidth = ofWindow.x, titleBarHeight = ofWindow.y;              // a window's position counts from the frame around it
+    XMoveWindow (getDisplay(), window, keepOnScreen (x, frameWidth + ofWindow.width, WidthOfScreen (ofOwner.screen)),
+                 keepOnScreen (y, titleBarHeight + ofWindow.height, HeightOfScreen (ofOwner.screen)));
 }
 
 // Puts the desktop's file dialog above its owner, where it stays. False: the dialog isn't there yet.

@@ -26,7 +26,7 @@ public:
         const auto formerKey = std::exchange (latestKey, key);
         const bool hasXlibSentSign = XQLength (getDisplay()) != waitingEvents;
         if (! hasXlibSentSign)
-            return ! endsWithoutSign (formerKey, key);   // true: the sign isn't complete yet, or was taken back
+            return continuesSign (formerKey, key);       // the sign isn't complete yet
         sign = readSign();
         return true;
     }
@@ -37,7 +37,7 @@ private:
     static bool beginsSign (KeySym key) { return isDeadKey (key) || key == XK_Multi_key; }
 
     // After the dead key ', a t makes no sign and is typed as usual. Backspace only takes back the '.
-    static bool endsWithoutSign (KeySym formerKey, KeySym key) { return isDeadKey (formerKey) && ! isDeadKey (key) && key != XK_BackSpace; }
+    static bool continuesSign (KeySym formerKey, KeySym key) { return ! isDeadKey (formerKey) || isDeadKey (key) || key == XK_BackSpace; }
 
     bool isTakenByXlib (XEvent press) const { return XFilterEvent (&press, window) != 0; }
 

@@ -102,11 +102,11 @@ struct InputMethod::Bridge : private juce::Timer
     // The connection with the input method ends with the program. To close it here would wait for the method, which may have ended as well.
     ~Bridge() override { instance = nullptr; }
 
-    // Reads the next event for the toolkit. If the input method or a dead key uses the event, the toolkit gets an empty one instead.
+    // Reads the next event for the toolkit, in place of XNextEvent. Events that the input method or a dead key uses are replaced by empty ones.
     int readEvent (::Display* connection, XEvent* event)
     {
         const int result = xNextEvent.original (connection, event);
-        latestEvent = *event;                            // a key that opens a text field is shown to the input method again
+        latestEvent = *event;                            // kept to report a key a second time if it opens a text field
         const bool isEmpty = event->type == 0;
         if (! isEmpty && isUsedForTyping (*event))
             *event = {};
@@ -127,10 +127,10 @@ struct InputMethod::Bridge : private juce::Timer
     // Lets the input method or else the dead keys make text of a key. False: the toolkit should handle the key.
     bool becomesText (XEvent& event)
     {
-        const bool isUsed = method != nullptr && offerToMethod (event);
+        const bool isUsed = method != nullptr && offerToMethod (event);          // the input method also needs to know of released keys
         if (event.type == keyRelease)
             return false;                                // the toolkit needs it, or would believe that the user still holds the key
-        return isUsed || (! isSentByMethod (event) && offerToDeadKeys (event));  // text from the input method isn't a dead key
+        return isUsed || (! isTextFromMethod (event) && offerToDeadKeys (event));        // finished text can't be a dead key
     }
 
     static bool isKey (const XEvent& event) { return event.type == keyPress || event.type == keyRelease; }
@@ -139,7 +139,7 @@ struct InputMethod::Bridge : private juce::Timer
     void noteThatUserIsActive() { lastUseTime = juce::Time::getMillisecondCounter(); setTimerInterval (usualInterval); }
 
     // Whether an event holds text from the input method. Such text comes as a key without a number.
-    static bool isSentByMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
+    static bool isTextFromMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
 
     // Connects with the input method when it answers, and looks for another one when it closes.
     void noticeStartOrEndOfMethod (const XEvent& event)
@@ -153,7 +153,7 @@ struct InputMethod::Bridge : private juce::Timer
     bool isEndOfMethod (const XEvent& event) const { return event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow; }
     bool isAnswer (const XSelectionEvent& event) const { return event.requestor == hiddenWindow && event.property != noProperty; }
 
-    // Lets the input method make text of a key, if the user is in a text field. False: the key isn't used for text.
+    // Lets the input method make text of a key, or inserts the text that it sends back as a key without code. False: nothing has used the event.
     bool offerToMethod (XEvent& event)
     {
         tellFocus();
@@ -161,13 +161,13 @@ struct InputMethod::Bridge : private juce::Timer
             return false;
         lastKeyTime = juce::Time::getMillisecondCounter();
         if (! doesMethodUse (event))
-            return isSentByMethod (event) && insertText (event);                 // the input method sends its text as an event
+            return isTextFromMethod (event) && insertText (event);
         if (event.type == keyPress)
             WindowKeys::keyBecameText();
         return true;
     }
 
-    // Returns whether the input method uses an event. Xlib may overlook the first key in a text field, so that key is shown twice.
+    // Returns whether the input method uses an event. Xlib may overlook the first key in a text field, so XFilterEvent gets that key twice.
     bool doesMethodUse (XEvent& event)
     {
         const Window window = isKey (event) ? contextWindow : noWindow;          // noWindow: the one that the event names
@@ -252,7 +252,7 @@ struct InputMethod::Bridge : private juce::Timer
         if (method == nullptr)
             return lookForMethod();
         tellFocus();
-        if (! isTyping())                                // or letters that are typed at the same time might change places
+        if (! isTyping())                                // while the user types, this could change the order of the letters
             tellPlaceOfCaret();
     }
 
@@ -423,7 +423,7 @@ struct InputMethod::Bridge : private juce::Timer
     static std::optional<juce::Point<int>> findCaret()
     {
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
-        auto* editor = findEditorForInputMethod (focused);
+        auto* editor = findEditorForInputMethod (focused);                       // the focused component itself, or null
         auto* peer = focused != nullptr ? focused->getPeer() : nullptr;
         if (editor == nullptr || peer == nullptr)
             return {};

@@ -84,7 +84,7 @@ private:
         if (XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsViewable)
             return;
         if (hidesAll (attributes))
-            clearPicture();                              // removes the hidden windows; the window that hides them is invisible
+            clearPicture();                              // the windows painted so far are minimised: GNOME hides them below an invisible one
         else if (attributes.c_class != InputOnly)
             copyToPicture (window, attributes);
     }
@@ -115,14 +115,14 @@ private:
 class XScreen final : public SharedScreen
 {
 public:
-    // Prepares to show a viewer the program's own display, which may belong to a Wayland session, or another X display, which may end at any time.
+    // Prepares to show a display to a viewer. The program's own one may belong to a Wayland session. Another one may end while the program runs.
     XScreen (Display* itsDisplay, bool isOwnDisplay, bool withMouseAndKeys) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)),
         takesMouseAndKeys (withMouseAndKeys), isWayland (isOwnDisplay && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
         if (isOwnDisplay)
             return;
-        surviveEndOf (display);                          // the program goes on then
-        XSetIOErrorExitHandler (display, setToTrue, &isDisplayLost);             // notes that the display has ended
+        surviveEndOf (display);                          // or else the X library would end the program with the display
+        XSetIOErrorExitHandler (display, setToTrue, &isDisplayLost);             // instead of calling exit() next, the library sets isDisplayLost
     }
 
     ~XScreen() override
