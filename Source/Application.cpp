@@ -159,7 +159,7 @@ bool TarnwickApplication::moreThanOneInstanceAllowed()
     desktopWindows = std::make_unique<platform::DesktopWindows>();
     platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);         // before the question opens the first window
     mustQuit = platform::isAnotherInstanceRunning() && ! askToEndOtherCopy();
-    return true;                                         // With false, the toolkit would end this program even beside another installation.
+    return true;                                         // With false, the toolkit might end this copy without asking the user.
 }
 
 void TarnwickApplication::initialise (const juce::String& commandLine)

@@ -359,7 +359,7 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
     navigation.reloadMenus();
     if (closeOtherTabs)
         pages.closeOtherPages();
-    postCommand (toMainContent (HubCommand::userChanged));                       // comes back here after earlier commands, and then reaches panels
+    postCommand (toMainContent (HubCommand::userChanged));                       // When earlier commands are done, all panels hear of the new user.
 }
 
 void MainContentComponent::onRightsChanged() { whenNoDialogIsOpen (*this, [this] { pages.closePagesUnless (maySeePage); }); }
@@ -388,12 +388,13 @@ void MainContentComponent::listenToServerMessages()
 
 static bool tellsOfSignIn (const NodePush& message) { return message.kind != NodePush::deleted && message.content.isNotEmpty(); }
 
-// From now on, the user is told when he signs in on another device. This happens later, as onSignedInElsewhere destroys the feed.
+// From now on, the user is told when he signs in on another device.
 void MainContentComponent::listenForOtherDevices (const UserRecord& user)
 {
     signInFeed = makeSignInFeed (user.userId.toStdString(), CUserMgr::getInstance()->getDeviceId().toStdString());
     signInFeed->addCallback ([this] (const std::string& message, const std::string&)
     {
+        // onSignedInElsewhere destroys the feed, which must not happen while the feed calls this function.
         if (tellsOfSignIn (parsePush (message)))
             callLater (*this, [this, userName = CUserMgr::getInstance()->getUserName()] { onSignedInElsewhere (userName); });
     });
@@ -412,11 +413,11 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
         showLoginAfterSignInElsewhere (wantsSameAccount);
 }
 
-// Opens the login window after the user has signed in on another device. It is filled in if he wants to use the same account again.
+// Opens the login window after the user has signed in on another device. For the same account, it is filled in, and his pages stay open.
 void MainContentComponent::showLoginAfterSignInElsewhere (bool withSameAccount)
 {
     isSessionOver = true;
-    hasClosedLoginOnce = false;
+    hasClosedLoginOnce = false;                          // If he closes the window, it opens once more.
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const UserRecord emptyRecord { .loginType = LoginType::visitor };
     const auto* record = withSameAccount && user != nullptr ? user : &emptyRecord;

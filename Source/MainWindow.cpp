@@ -55,12 +55,12 @@ void TaskbarComponent::mouseDoubleClick (const juce::MouseEvent& event)
         listener.onTrayDoubleClick();
 }
 
-// Adds the border by which the user resizes a window, in front of all else.
+// Adds the border by which the user resizes a window, in front of all else. A DocumentWindow accepts it only through its base class Component.
 static void addBorder (juce::Component& window, juce::ResizableBorderComponent& border)
 {
     border.setBorderThickness (juce::BorderSize<int> (4));
     border.setAlwaysOnTop (true);
-    window.addChildComponent (border);                   // A DocumentWindow's own addChildComponent accepts no border.
+    window.addChildComponent (border);                   // hidden while the window fills the screen
 }
 
 // Opens the program's main window, which fills the screen at first.
@@ -156,10 +156,10 @@ static bool closeFormulaDialog (CModifiableTipDlg& dialog)
         juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
         return false;
     }
-    dialog.closeButtonPressed();                         // asks about unsaved changes
+    dialog.closeButtonPressed();                         // asks about unsaved changes, and waits for the answer
     const bool hasUserKeptIt = dialog.isCurrentlyModal (false);
     if (! hasUserKeptIt)
-        dialog.setVisible (false);
+        dialog.setVisible (false);                       // The function that opened the dialog removes it only later.
     return ! hasUserKeptIt;
 }
 

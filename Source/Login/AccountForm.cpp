@@ -76,13 +76,13 @@ void FormField::resized()
 CodeField::CodeField (FormField& phoneField, Purpose codePurpose) : FormField ("验证码"_s), phone (phoneField), purpose (codePurpose), button ("获取验证码"_s)
 {
     phone.getEditor().setInputRestrictions (11, "0123456789");
-    isRetypedAsWhole = true;
+    isRetypedAsWhole = true;                             // After a wrong code, the next key replaces all of it.
     button.setFont (makeYaHeiFont (16.0f));
     button.setMouseClickGrabsKeyboardFocus (false);      // the cursor stays in its field
     button.onClick = [this] { askForCode(); };
     getEditor().setInputRestrictions (6, "0123456789");
     addAndMakeVisible (button);
-    addChildComponent (picture);
+    addChildComponent (picture);                         // a captcha, which appears only if the server asks for it
 }
 
 // At the right end of the line stands the button that asks for a code and, if the server wants it, the picture with digits.
@@ -166,7 +166,7 @@ void CodeField::codeSent (const juce::var& details)
     {
         needsCaptcha = false;
         picture.setVisible (false);
-        setText ({});                                    // The user types the code where he has typed the digits.
+        setText ({});                                    // The captcha was typed into this field. Now the code belongs here.
         resized();
     }
     if (auto* form = findParentComponentOfClass<AccountForm>())

@@ -77,8 +77,8 @@ public:
         g.fillAll (juce::Colours::white);
         g.setColour (juce::Colour (0xff333333));
         g.setFont (font);
-        auto area = getFreeArea();
-        area = picture != nullptr ? area.removeFromTop (area.getHeight() / 3) : area.withTrimmedBottom (40);
+        auto area = getFreeArea();                       // all of the page, or the part beside the picture
+        area = picture != nullptr ? area.removeFromTop (area.getHeight() / 3) : area.withTrimmedBottom (40); // The buttons stand below.
         drawLines (g, wrapText (font, text, static_cast<float> (area.getWidth())), area, juce::Justification::centred);
     }
 

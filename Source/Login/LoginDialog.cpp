@@ -59,13 +59,13 @@ public:
         return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // The toolkit gives a modal dialog the keyboard whenever a menu closes. So this dialog stays open, but not modal, when no other is modal.
+    // This dialog has to be modal only above another modal dialog. When the other one closes, the focus changes, and this function is called.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
         const bool isOnlyModalDialog = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
         if (isOnlyModalDialog)
-            exitModalState (0);
+            exitModalState (0);                          // stays open, but no longer gets the keyboard whenever a menu closes
     }
 
     void resized() override

@@ -156,7 +156,7 @@ void beginHelpIfAdviserWaits (const juce::String& phone)
 // Asks a user who can't sign in for his phone number, and begins the help if an adviser waits for him.
 void startAssistanceByPhone()
 {
-    const auto phone = askForPhoneNumber (canHelpBegin);
+    const auto phone = askForPhoneNumber (canHelpBegin); // He can't send it while canHelpBegin() is false: an adviser helps him already.
     if (phone.isNotEmpty() && ! isProgramEnding())
         beginHelpIfAdviserWaits (phone);
 }

@@ -183,7 +183,7 @@ static juce::var withArticle (const juce::String& address)
     return address.isNotEmpty() ? makeObject ({ { "ex_URL", address } }) : juce::var();
 }
 
-// Opens the view of the stock page that a menu entry stands for, or else the entry's page, with the article whose address it may have in `extend`.
+// Opens what a menu entry names: a view of the stock page, the charts of the watch list, or another page. `extend` may be an article's address.
 void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArray& menuTitles)
 {
     const auto& page = entry.page_name;

@@ -264,7 +264,8 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// The toolkit closes an open menu at each click. It opens again after a double click on its button, or if moving the mouse there had just opened it.
+// At each click, the toolkit closes the open menu before it calls this function. If the click was on the menu's button, the menu is opened again
+// after a double click, or if it had opened only a moment ago, when the mouse moved onto the button.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
     const bool isDoubleClick = event.getNumberOfClicks() > 1;
@@ -372,7 +373,7 @@ void MainMenuComponent::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::menuBar::background));
     g.setColour (findColour (skin::window::separator));
-    const int lineX = login.isVisible() ? login.getX() - 1 : skinButton.getX() - 10; // at the right of the user's name
+    const int lineX = login.isVisible() ? login.getX() - 1 : skinButton.getX() - 10; // between the user's name and the next button
     g.fillRect (lineX, 5, 1, 18);
 }
 

@@ -177,7 +177,7 @@ CNavigationData::CNavigationData()
 {
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
-        loadMenus (accountLevel);                        // The user's file tells where he had put the entries that come back.
+        loadMenus (accountLevel);                        // also reads from a file how the user has arranged the entries
         if (onChanged)
             onChanged();
     });

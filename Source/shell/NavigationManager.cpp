@@ -98,7 +98,7 @@ public:
     void resized() override
     {
         hidden.box.setBounds (0, 0, listWidth, listHeight);
-        shown.box.setBounds (getWidth() - listWidth + listOutline, 0, listWidth, listHeight);
+        shown.box.setBounds (getWidth() - listWidth + listOutline, 0, listWidth, listHeight); // The dialog's border replaces its right outline.
 
         constexpr int gap = 10;
         int y = 2 * gap;

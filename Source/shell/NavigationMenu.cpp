@@ -151,7 +151,7 @@ private:
         const bool isAlone = firstButton + 1 == buttons.size();
         if (isAlone)
             return buttons[firstButton].button->setBounds (column);
-        const int buttonHeight = column.getHeight() / 2; // With the gap, the lower button ends one pixel below the bar.
+        const int buttonHeight = column.getHeight() / 2;
         buttons[firstButton].button->setBounds (column.withHeight (buttonHeight));
         buttons[firstButton + 1].button->setBounds (column.withHeight (buttonHeight).translated (0, buttonHeight + gap));
     }

@@ -37,7 +37,7 @@ void PageHost::openPage (const PageOpening& wanted)
     buildAndShow (page);
     CPageMgr::getInstance()->addPage (page.file, page.params);
     if (! page.fromHistory)
-        backQueue.push (page.file, page.params);         // the page that was on show before joins the history
+        backQueue.push (page.file, page.params);         // notes this page, and adds the one shown before it to the history
     runCallback (onHistoryChanged);
 }
 
@@ -106,12 +106,12 @@ void PageHost::closeOtherPages()
     tabs.closeAllButFirst();
 }
 
-// Forgets what the user has done on the home page, also if he is still there: the next user must not find it.
+// Forgets what the user has done on the home page: the next user must not find it. All other pages are about to close.
 void PageHost::forgetStateOfHomePage()
 {
     const juce::var noState;
     CPageMgr::getInstance()->savePageState (defaultPageInfo().pageFile, noState);
-    shownFile.clear();                                   // the state of the page on show won't be stored when he leaves it
+    shownFile.clear();                                   // The state of the page on show won't be stored when he leaves it.
 }
 
 // Closes the pages that aren't allowed, and takes them out of the history. The home page always stays.
@@ -140,14 +140,13 @@ static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
     return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
 }
 
-// The state in which a page opens when the user goes back to an earlier visit: as he left the page at that visit.
-// If the page showed the same list at his latest visit, or its earlier state is unknown, it opens as he left it at the latest visit.
+// When the user goes back to an earlier visit, the page opens as he left it last. If the page showed another list then, it opens as he left it at
+// that visit, because the order and the selected row of one list mean nothing to another.
 static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (earlierVisit.pageFile);
     const auto &earlierState = earlierVisit.params.extend, &latestState = latestVisit.params.extend;
-    const bool isEarlierStateKnown = ! earlierState.isVoid();
-    return isEarlierStateKnown && ! haveSameList (earlierVisit, latestVisit) ? earlierState : latestState;
+    return earlierState.isVoid() || haveSameList (earlierVisit, latestVisit) ? latestState : earlierState;
 }
 
 // Opens a page that the user goes back to. False: the page's tab was closed meanwhile.

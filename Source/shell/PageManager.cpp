@@ -52,7 +52,7 @@ CPageMgr::CPageMgr() { pages.push_back (defaultPageInfo()); }
 
 CPageMgr::~CPageMgr() { clearSingletonInstance(); }
 
-// Notes that a page has opened with these parameters. If the page was open before, the state in which the user left it is kept.
+// Notes that a page has opened with these parameters. Only `extend` isn't taken from them: it keeps the state in which the user left the page.
 void CPageMgr::addPage (const juce::String& file, const ComponentParams& params)
 {
     auto* page = findPage (pages, file);

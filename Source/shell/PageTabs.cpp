@@ -379,12 +379,12 @@ void LabelPageComponent::placeSideBySide (const Tabs& shownTabs)
     freeWidth = freeArea.getWidth();
 }
 
-// Places the button for the hidden tabs at the left of an area. Returns the rest of the area.
+// Places the button for the hidden tabs at the left of an area. Returns the rest of the area, where the last tabs may follow.
 juce::Rectangle<int> LabelPageComponent::placeMoreButton (juce::Rectangle<int> area)
 {
     const auto place = area.removeFromLeft (moreButton.getWidth());
     moreButton.setBounds (place.withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
-    if (isScrolledToEnd)                                 // the button stands after the first tab, and other tabs follow it
+    if (isScrolledToEnd)                                 // The last tabs follow. Otherwise, they are hidden.
         area.removeFromLeft (gapAfterMoreButton);
     return area;
 }

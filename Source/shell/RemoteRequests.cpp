@@ -95,8 +95,8 @@ void RemoteRequests::demonstrationRequested (const juce::String& phone, const ju
     if (! isComplete)
         return;
     waitingDemonstration = { phone, room };
-    demonstrationInvitations().call (room);              // so that the window of customer service, if it is open, lets the user in at once
-    askUserSoon();
+    demonstrationInvitations().call (room);              // If the user has the window "服务" open, its button leads to this room now.
+    askUserSoon();                                       // whether he wants to join
 }
 
 // Asks the user in a moment, and not within the callback that has brought the request: its subscription may end while he reads the question.

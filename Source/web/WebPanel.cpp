@@ -108,7 +108,7 @@ void Web_Component::showPage (Loading loading)
     userWhoSawPage = CUserMgr::getInstance()->getUserName();
 }
 
-// Loads the panel's current page. It appears at the place where the user left it, and its address returns the state that it kept then.
+// Loads the panel's current page, scrolled to where the user left it. The state in which he left the page is added to its address.
 void Web_Component::loadPage (const juce::String& address, Loading loading)
 {
     const auto lastVisit = findLastVisitToCurrentPage();
@@ -303,9 +303,9 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
         return showNeighbourStock (isPageDown ? 1 : -1);
     if (isForPage (key))
         sendToPage (key);
-    else if (key.isKeyCode (juce::KeyPress::escapeKey) && canGoBack())
+    else if (key.isKeyCode (juce::KeyPress::escapeKey) && canLeavePage())
     {
-        hasPressedEscape = true;                         // allows goBack() to leave this panel if it has no earlier page
+        hasPressedEscape = true;                         // lets the main window go back if the browser has no earlier page
         browser->goBack();
     }
     else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
@@ -361,7 +361,7 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// The user has chosen a share in the web page. A list only remembers it. Any other page may have switched to it, and other panels show it, too.
+// The user has chosen a share in the web page. If the page is a list, the choice is only remembered. Otherwise, other panels show the share, too.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
     if (isList())
@@ -370,7 +370,7 @@ void Web_Component::setStockLinkage (const juce::String& code)
         return;
     }
     if (hasPageSwitchedTo (code))
-        rememberPageSwitchTo (code);
+        rememberPageSwitchTo (code);                     // This is the panel's own share from now on.
     showInOtherPanels (code);
 }
 
@@ -385,7 +385,7 @@ void Web_Component::rememberPageSwitchTo (const juce::String& code)
     if (! params.stockList.contains (code))
         params = {};                                     // Page Down can't go on in a list without this share.
     params.code = code;
-    shownAddress = expandUrl (urlTemplate, code);        // The page on show isn't loaded again from its own address.
+    shownAddress = expandUrl (urlTemplate, code);        // so that showPage doesn't load the page again
 }
 
 // Whether the user has chosen another share in the page. While the panel is hidden, its page may still be about the former share.

@@ -51,7 +51,7 @@ private:
     bool isListLineMarked() const;
     bool canMarkLink() const { return hasKeyboardFocus (false); }
     bool canOpenLink() const { return isLinkMarked || isListLineMarked(); }
-    bool canGoBack() const { return view.isLoaded() && ! isUserLeaving; }
+    bool canLeavePage() const { return view.isLoaded() && ! isUserLeaving; }
     bool hasFieldsToTypeIn() const { return isMainModule && returnLeadsToFields; }
     bool showNeighbourStock (int step);
     void sendToPage (const juce::KeyPress& key);

@@ -302,18 +302,17 @@ void showVideosAboutIndicators (const juce::StringArray& names)
 WebUserCenter::WebUserCenter (uint32_t itsBrowser) : WebWindow ("WebUserCenter", itsBrowser, minimiseButton | closeButton) { setAlwaysOnTop (false); }
 WebUserCenter::~WebUserCenter() { setLookAndFeel (nullptr); }
 
-// Opens a page of the user's account. The page may give the window a title and another title bar.
+// Opens a page of the user's account. The title bar is dark and has no text until the page chooses a style and a title.
 void WebUserCenter::showUserCenterWindow (const juce::String& url, int height)
 {
-    constexpr int width = 1000;
-    apply ({ .width = width, .height = height });
+    apply ({ .width = 1000, .height = height });
     setName ({});
-    setStyleWithUserCenter (darkTitleBar);
+    setTitleBarStyle (darkTitleBar);
     showPage (url);
 }
 
 // The page chooses the title bar of its window: a colour or a picture.
-void WebUserCenter::setStyleWithUserCenter (int titleBarStyle)
+void WebUserCenter::setTitleBarStyle (int titleBarStyle)
 {
     auto look = std::make_unique<LookAndFeel_ImageTitleBar>();
     if (titleBarStyle == darkTitleBar)

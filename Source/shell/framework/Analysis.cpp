@@ -80,11 +80,11 @@ void AnalysisComponent::showWebPage()
 
 void AnalysisComponent::replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings)
 {
-    const auto make = [kind] (const auto& contextWithUniqueName) { return PanelFactory::getInstance()->create (kind, contextWithUniqueName); };
-    if (! content.show (context, settings, make))
+    const auto make = [kind] (const auto& renamedContext) { return PanelFactory::getInstance()->create (kind, renamedContext); };
+    if (! content.show (context, settings, make))        // calls make with a panel name that no outer panel has
         return;                                          // The panel can't be made, and the former one stays.
     if (container != nullptr)
-        container->setPanelWidth (panelWidth);
+        container->setPanelWidth (panelWidth);           // This part of the page is equally wide for all panels.
     resized();
 }
 

@@ -247,13 +247,13 @@ void BaseComponent::applyLayoutParams (const juce::var& settings)
         return;
 
     readSourceList (settings);
-    isMainModule = settings["mainModule"];
-    isInitModule = settings.hasProperty ("initModule");
-    archiveName = settings["ArchiveName"].toString();
+    isMainModule = settings["mainModule"];               // The page has the title and the security of this panel.
+    isInitModule = settings.hasProperty ("initModule");  // The page's state is that of this panel. The value of initModule doesn't matter.
+    archiveName = settings["ArchiveName"].toString();    // name of the user's setting with his choices in this panel
 
     if (const auto& description = settings["TabBar"]; description.isObject())
         setTabBar (std::make_unique<CTabBarComponent> (this), description);
-    if (settings["WarmPrompt"])
+    if (settings["WarmPrompt"])                          // a reminder that investing is risky
         showRiskNoticeWithoutLink();
 }
 

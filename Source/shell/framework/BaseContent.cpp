@@ -104,7 +104,7 @@ void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 float readShare (const juce::var& layout, const char* key) { return static_cast<float> (std::clamp (readDouble (layout, key), 0.0, 1.0)); }
 
 // Whether the panel with the keyboard shows a stock that the user has chosen in this list.
-bool isListOfShownStock (const BaseComponent& list)
+bool wasShownStockChosenIn (const BaseComponent& list)
 {
     const auto* part = BaseContent::getPartWithKeyboard();
     const auto* panelWithKeyboard = part != nullptr ? part->getPanel() : nullptr;
@@ -115,7 +115,7 @@ bool getsKeys (const BaseComponent& panel) { return panel.findParentBaseContent(
 bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->findInnermostMainPanel().getPageState().isObject(); }
 }
 
-BaseContent* BaseContent::keyboardContainer = nullptr;
+BaseContent* BaseContent::partForKeys = nullptr;
 
 // openedFrom names the menu entries that have led the user here. The last of them is the title of the page, until setGroupName changes it.
 BaseContent::BaseContent (const juce::StringArray& openedFrom) : RecordedPageView (openedFrom), groupName (openedFrom[openedFrom.size() - 1])
@@ -128,8 +128,8 @@ BaseContent::BaseContent (const juce::StringArray& openedFrom) : RecordedPageVie
 BaseContent::~BaseContent()
 {
     giveAwayKeyboardFocus();                             // Otherwise the toolkit would offer the keyboard to panels that are half destroyed.
-    if (keyboardContainer == this)
-        keyboardContainer = nullptr;
+    if (partForKeys == this)
+        partForKeys = nullptr;
 }
 
 // Reads how a page is divided into two parts: which part has a fixed size, if any, and what share of the room the first part gets if none has.
@@ -138,8 +138,8 @@ void BaseContent::readDivision (const juce::var& layout)
     constexpr int oneAboveTheOther = 1;
     isStacked = static_cast<int> (layout["RESIZEBAR"]) == oneAboveTheOther;
     partOfFixedSize = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));
-    widthPercent = readShare (layout, "WIDTHPERCENT");
-    heightPercent = readShare (layout, "HIGHTPERCENT");
+    widthFraction = readShare (layout, "WIDTHPERCENT");
+    heightFraction = readShare (layout, "HIGHTPERCENT");
 }
 
 // Builds a page, or a part of it, as the page file describes it: divided into two parts, or with a single panel.
@@ -324,18 +324,18 @@ void BaseContent::setFolded (bool shouldBeFolded)
 // Takes the keyboard from a part that is folded away, if it was there.
 void BaseContent::takeKeyboardFrom (const BaseContent& foldedPart)
 {
-    const bool wasThere = keyboardContainer == &foldedPart || foldedPart.isParentOf (keyboardContainer);
+    const bool wasThere = partForKeys == &foldedPart || foldedPart.isParentOf (partForKeys);
     if (! wasThere)
         return;
-    formerKeyboardContainer = keyboardContainer;
+    formerPartForKeys = partForKeys;
     takeKeyboard();
 }
 
 // Gives the keyboard back to the part from which it was taken, unless the user has moved it elsewhere.
 void BaseContent::returnKeyboard()
 {
-    if (keyboardContainer == this && formerKeyboardContainer != nullptr)
-        formerKeyboardContainer->takeKeyboard();
+    if (partForKeys == this && formerPartForKeys != nullptr)
+        formerPartForKeys->takeKeyboard();
 }
 
 BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
@@ -358,15 +358,15 @@ static bool isUserTypingText()
     return field != nullptr && ! field->isEmpty();
 }
 
-// Makes this the part of the page that gets the user's keys. While he types a text, the cursor stays there.
+// Makes this the part of the page that is offered the user's keys first. It also gets the focus, unless he is typing a text.
 void BaseContent::takeKeyboard()
 {
-    keyboardContainer = this;
+    partForKeys = this;
     if (! isShowing() || hasKeyboardFocus (true) || isUserTypingText())
         return;
-    juce::Component* receiver = this;
+    juce::Component* receiver = this;                    // if this part is divided, and has no panel of its own
     if (panel != nullptr)
-        receiver = &panel->findInnermostMainPanel();
+        receiver = &panel->findInnermostMainPanel();     // the panel, or another one that it contains
     if (receiver->isShowing())
         receiver->grabKeyboardFocus();
 }
@@ -376,8 +376,8 @@ bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 {
     if (panel != nullptr)                                // This part of the page has a single panel. Otherwise it is divided into two parts.
         return panel->keyPressed (key);
-    auto* listOfShownStock = findPanel (isListOfShownStock);
-    if (listOfShownStock != nullptr && listOfShownStock->keyPressed (key))
+    auto* listWithShownStock = findPanel (wasShownStockChosenIn);
+    if (listWithShownStock != nullptr && listWithShownStock->keyPressed (key))
         return true;
     for (auto* part : { firstContent.get(), secondContent.get() })               // The list is asked again with the others, and refuses again.
         if (part != nullptr && part->isVisible() && part->dispatchToActive (key))
@@ -443,13 +443,13 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
     return states;
 }
 
-// The name of the panel that gets the user's keys when he comes back to the page.
+// The panel that will get the keys when the user returns to the page: the one that has them now, or else the list where he chose the stock on show.
 juce::String BaseContent::getNameOfPanelInUse() const
 {
-    auto *panelInUse = findPanel (getsKeys), *listOfShownStock = findPanel (isListOfShownStock);
+    auto *panelInUse = findPanel (getsKeys), *listWithShownStock = findPanel (wasShownStockChosenIn);
     if (canReturnTo (panelInUse))
         return panelInUse->getComponentName();
-    return canReturnTo (listOfShownStock) ? listOfShownStock->getComponentName() : juce::String();
+    return canReturnTo (listWithShownStock) ? listWithShownStock->getComponentName() : juce::String();
 }
 
 // Offers the formula to all panels of the page, and tells whether any of them shows it.
@@ -578,7 +578,7 @@ void BaseContent::layOutSideBySide (juce::Rectangle<int> area)
         secondContent->setBounds (area);
 }
 
-// The width of the left part. A hidden part leaves its room to the other part, except for the button with which the user opens it again.
+// The width of the left part. The fold button stands at the right of this part, and keeps its room when the right part is hidden.
 int BaseContent::getLeftWidth (int wholeWidth) const
 {
     if (! firstContent->isVisible())
@@ -589,7 +589,7 @@ int BaseContent::getLeftWidth (int wholeWidth) const
         return firstContent->fixedWidth;
     if (partOfFixedSize == Part::second)
         return wholeWidth - secondContent->fixedWidth;
-    return static_cast<int> (static_cast<float> (wholeWidth) * widthPercent);
+    return static_cast<int> (static_cast<float> (wholeWidth) * widthFraction);
 }
 
 // The line between the parts has room for the fold button, which must cover nothing of them.
@@ -633,12 +633,12 @@ void BaseContent::divideHeight (juce::Rectangle<int> area)
 int BaseContent::getUpperHeight (int wholeHeight) const
 {
     if (! secondContent->isVisible())
-        return wholeHeight - getLineThickness();         // The line with the fold button needs room, which otherwise the lower part gives.
+        return wholeHeight - getLineThickness();         // Only the line with the fold button stands below.
     if (const auto minimized = firstContent->getMinimizedHeight())
         return *minimized;
     if (const auto minimized = secondContent->getMinimizedHeight())
         return wholeHeight - *minimized;
-    return static_cast<int> (static_cast<float> (wholeHeight) * heightPercent);
+    return static_cast<int> (static_cast<float> (wholeHeight) * heightFraction);
 }
 
 // The upper part has a fixed height, or that of its tab bar while the user has minimised it. The lower one gets the rest.

@@ -25,7 +25,7 @@ public:
 
     bool dispatchToActive (const juce::KeyPress& key);                           // offers a key to the panels
     void takeKeyboard();                                                         // the page's keys go to this part first
-    static BaseContent* getPartWithKeyboard() { return keyboardContainer; }      // the part that has the keys, or null
+    static BaseContent* getPartWithKeyboard() { return partForKeys; }            // the part that has the keys, or null
     BaseComponent* getPanel() const { return panel.get(); }                      // null: this part is split in two
 
     bool showFormula (const std::shared_ptr<CFormula>& formula);                 // on every panel, like the next two functions
@@ -87,7 +87,7 @@ private:
     BaseComponent* findPanel (const std::function<bool (BaseComponent&)>& accept) const;
     void forEachPanel (const std::function<void (BaseComponent&)>& visit) const;
 
-    static BaseContent* keyboardContainer;
+    static BaseContent* partForKeys;
 
     juce::String pageName, groupName, archiveName;
     std::unique_ptr<BaseContent> firstContent, secondContent;
@@ -96,13 +96,13 @@ private:
     bool isStacked = false;                                                      // else side by side
     Part partOfFixedSize = Part::none;                                           // has its fixed size; none: the first part gets a share of the room
     int fixedWidth = 0, fixedHeight = 0;
-    float widthPercent = 0, heightPercent = 0;                                   // of the first part, from 0 to 1
+    float widthFraction = 0, heightFraction = 0;                                 // of the first part, from 0 to 1
 
     std::unique_ptr<juce::ImageButton> foldButton;
     Part foldablePart = Part::none;                                              // the one that the button folds
     juce::var defaultSettings;                                                   // whether the part begins folded, until the user folds or opens it
     bool isFolded = false;
-    SafePointer<BaseContent> formerKeyboardContainer;                            // had the keys before it was folded away
+    SafePointer<BaseContent> formerPartForKeys;                                  // had the keys before it was folded away
     bool needsReload = false;                                                    // missed reloadData while it was hidden
     bool hasContent = true;                                                      // false: its panel has nothing to show
 

@@ -299,9 +299,9 @@ void CombineComponentEx::showInitialTab (const juce::var& settings)
     if (! tab)
         tab = findTabOfList (requestedList);
     if (tab)
-        selectTab (*tab);
+        selectTab (*tab);                                // Otherwise, the tab that the page file names stays selected.
     constexpr int firstTab = 0;
-    showContentAt (tab.value_or (firstTab));             // This comes last, as a watch list then selects the tab of the group that it shows.
+    showContentAt (tab.value_or (firstTab));             // A watch list may now select another tab: that of its group.
 }
 
 // The tab with this kind of list. None: the page was opened for no list.

@@ -71,13 +71,13 @@ void InnerPanel::setBounds (const juce::Rectangle<int>& area)
         panel->setBounds (area);
 }
 
-// Passes a command that the outer panel has just read on to the panel inside.
+// The outer panel has read a command. The panel inside gets the same command.
 void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsOtherPanels)
         return;
     if (hasOuterPanelReadNewSecurity())
-        cancelTellingFormerSecurity();                   // It would have followed soon after the panel was made.
+        cancelTellingFormerSecurity();                   // A panel made a moment ago still waits for the former security, which is out of date.
     panel->handleMessage (message);
 }
 
