@@ -37,7 +37,7 @@ static std::vector<Period> quartersOf (const std::vector<Report>& reports)
     return quarters;
 }
 
-// The results of each of the last three years, the newest first.
+// Three years have twelve quarterly reports, and every fourth covers its whole year. Collects the results of these years, the newest first.
 static std::vector<Period> yearsOf (const std::vector<Report>& reports)
 {
     std::vector<Period> years;
@@ -55,13 +55,13 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     if (newestFirst.size() < reportsNeeded)
         return;
     reports = std::move (newestFirst);
-    periods = isYearly (latest()) ? yearsOf (reports) : quartersOf (reports);
+    periods = isYearly (latest()) ? yearsOf (reports) : quartersOf (reports);    // years are compared with years, quarters with quarters
     yearToDate = yearToDateOf (latest());
     lastQuarter = lastQuarterOf (latest(), reports[1]);
-    const auto& yearlyReport = *std::ranges::find_if (reports, isYearly);
+    const auto& yearlyReport = *std::ranges::find_if (reports, isYearly);        // every fourth report covers a whole year
     lastWholeYear = yearToDateOf (yearlyReport);
     lastWholeYearNumber = yearlyReport.year;
-    expected = findExpected (yearlyReport);
+    profitForecast = findProfitForecast (yearlyReport);
 }
 
 // Whether analysts made a forecast from this yearly report, and there is a profit in the report or in the forecast.
@@ -72,7 +72,7 @@ static bool isUsefulAfter (const Report& yearlyReport, const YearFigures& foreca
 }
 
 // Finds what analysts expect a company to earn in the year after its last yearly report, and what they expected before.
-std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& lastYear) const
+std::optional<AnalystView::Expected> AnalystView::findProfitForecast (const Report& lastYear) const
 {
     std::vector<double> profits;
     for (const auto& forecast : exchange.figures().forecasts (code))             // the latest one comes last

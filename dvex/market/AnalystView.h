@@ -51,7 +51,7 @@ public:
         bool   changesSign() const { return (profit > 0) != (profitOfYearBefore > 0); }
         double profitGrowth() const { return changesSign() ? dvex::unknown : 100 * (profit / profitOfYearBefore - 1); }
     };
-    std::optional<Expected> expected;                    // of the first year without a report; none where a loss follows a loss
+    std::optional<Expected> profitForecast;              // of the first year without a report; none where a loss follows a loss
 
     struct Peers { size_t withReport = 0, withProfit = 0, withKnownGrowth = 0; double medianGrowth = 0; };       // withKnownGrowth: with two profits
     Peers peers() const;                                 // its industry in the same period, the company included
@@ -59,18 +59,18 @@ public:
     const Valuation& valuation() const;
     double medianPe() const;                             // of its industry; 0: none
     double percentAboveMedianPe() const { return 100 * (valuation().pe / medianPe() - 1); }      // below 0: the share is cheaper
-    bool   isPriceToEarningsMeaningful() const { return valuation().pe > 0 && ! hasProfitAndLoss(); }
+    bool   isPriceToEarningsMeaningful() const { return valuation().pe > 0 && ! hasLossAndProfit(); }
     bool   isPeComparable() const { return isPriceToEarningsMeaningful() && medianPe() > 0; }
-    bool   hasProfitAndLoss() const { return (yearToDate.profit > 0) != (lastWholeYear.profit > 0); }           // then their sum says little
+    bool   hasLossAndProfit() const { return (yearToDate.profit > 0) != (lastWholeYear.profit > 0); }           // then their sum says little
 
     // The growth of the expected profit or, without a forecast, of the profit so far. Between a profit and a loss it isn't known, and not rated.
-    double ratedGrowth() const { return expected ? expected->profitGrowth() : yearToDate.profitGrowth(); }
+    double ratedGrowth() const { return profitForecast ? profitForecast->profitGrowth() : yearToDate.profitGrowth(); }
     Rating rating() const;
     int    growthPoints() const, pricePoints() const, reportPoints() const;      // what the rating adds up
     const v1::stBlock* industry = nullptr;
 
 private:
-    std::optional<Expected> findExpected (const Report& lastYear) const;
+    std::optional<Expected> findProfitForecast (const Report& lastYear) const;
 
     const Exchange& exchange;
     const std::string code;

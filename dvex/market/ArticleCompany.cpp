@@ -297,10 +297,9 @@ bool Reporter::describeNorthbound (int64_t lastDay)
 // Finds whether investors have borrowed more and more money to buy the share, or have paid money back, for at least five days in a row.
 bool Reporter::describeMarginBuyers (int64_t lastDay)
 {
-    const int daysSince = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);
-    constexpr int daysCompared = 60;
+    const int daysCompared = 60, daysSince = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);
     std::vector<double> moneyOwed;
-    for (const auto& loans : exchange.figures().marginTrading (security.code, daysCompared + daysSince))
+    for (const auto& loans : exchange.figures().marginTrading (security.code, daysCompared + daysSince))         // the last days up to today
         if (loans.day <= lastDay)
             moneyOwed.push_back (loans.balance);
     const auto run = newestRun (moneyOwed);

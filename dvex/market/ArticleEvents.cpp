@@ -126,7 +126,7 @@ struct EventPlan
                     addPreviewsOf (season);
     }
 
-    // Plans the articles in which a company, or each company if there is no code, says what it expects to have earned.
+    // Plans the article in which the company `code` announces what profit it expects. If `code` is empty, plans one for every company.
     void addPreviewsOf (const PreviewSeason& season)
     {
         if (! code.empty())
@@ -149,7 +149,7 @@ struct EventPlan
         const auto lastDayOfSales = tradingDaysLater (lastDay, daysBeforeSale);  // sales of that day are announced on `lastDay`
         for (const auto& trade : executiveTrades (endOfDay (lastDayOfSales)))
         {
-            addIfWanted (trade.code, trade.day, ArticleKind::executives);
+            addIfWanted (trade.code, trade.day, ArticleKind::executives);        // adds nothing after `lastDay`
             if (! isPurchase (trade))
                 addIfWanted (trade.code, tradingDaysBefore (trade.day, daysBeforeSale), ArticleKind::executivesPlan);
         }
@@ -327,9 +327,9 @@ void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
     setText ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (std::abs (profitYearBefore)));
     if (profit <= 0 || profitYearBefore <= 0)
         return;
-    // Small changes aren't announced, so both sums are higher than the profit of the year before, or both are lower.
+    // If the profit rises, `low` is the smaller change. If it falls, `high` is. A profit that stays about the same isn't announced.
     const double changeToLow = std::abs (100 * (low / profitYearBefore - 1)), changeToHigh = std::abs (100 * (high / profitYearBefore - 1));
-    setText ("least", fixedText (std::min (changeToLow, changeToHigh), 0) + "%");        // the change to `high`, if the profit falls
+    setText ("least", fixedText (std::min (changeToLow, changeToHigh), 0) + "%");
     setText ("most", fixedText (std::max (changeToLow, changeToHigh), 0) + "%");
 }
 
@@ -359,11 +359,11 @@ void Reporter::describeDividend()
     addExhibit ("dividend", std::move (table));
 }
 
-// Adds to the announcement of a dividend what the company pays for ten shares and in all, and the yield: the dividend in percent of the price.
+// Announces what a company pays as a dividend for ten shares and for all shares, and the yield: the payment in percent of the price.
 void Reporter::addCashAndYield (double cashPerShare, Exhibit& table)
 {
-    const double cashForTenShares = 10 * cashPerShare, allShares = quoteOn (today).totalShares;
-    setText ("paid", "派发现金红利" + fixedText (cashForTenShares, 2) + "元（含税）");
+    const double allShares = quoteOn (today).totalShares;
+    setText ("paid", "派发现金红利" + fixedText (10 * cashPerShare, 2) + "元（含税）");
     setText ("allShares", sharesText (allShares));
     setText ("paidInAll", moneyText (cashPerShare * allShares));
     const auto lastBar = lastBarBefore (endOfDay (today));
@@ -506,13 +506,13 @@ void Reporter::describeTradesOfExecutives (const std::vector<ExecutiveTrade>& tr
     addExhibit ("executives", std::move (table));
 }
 
-// Announces which executives have bought shares of their own company today, or which executive has sold some.
+// Announces that executives bought or sold shares of their own company today. A day has only purchases, or only a single sale.
 void Reporter::describeExecutives()
 {
     const auto trades = exchange.buyers().executiveTradesOf (security.code, today, endOfDay (today));
     if (trades.empty())
         return;
-    const bool haveBought = isPurchase (trades[0]), areSeveral = trades.size() > 1;      // a day with a sale has no other trade
+    const bool haveBought = isPurchase (trades[0]), areSeveral = trades.size() > 1;
     describeTradesOfExecutives (trades, haveBought ? "增持" : "减持");
     setFlag (haveBought ? Flag ("buys") : Flag ("sells"));
     setFlag ("severalExecutives", areSeveral);

@@ -23,8 +23,8 @@ bool suits (const Notice& notice, unsigned businesses) { return (notice.unfitBus
 double roundedTo (double step, double money) { return std::max (1.0, std::round (money / step)) * step; }
 } // namespace
 
-// Whether the sum of money in a notice can be made up: an investment is a part of last year's income, and a subsidy a part of last year's profit.
-static bool canMakeUpSum (Flag notice, const YearFigures& lastYear)
+// Whether a sum of money can be invented for a notice: an investment is a part of last year's income, and a subsidy a part of last year's profit.
+static bool canInventSumOfMoney (Flag notice, const YearFigures& lastYear)
 {
     if (notice == "cashInvestment")
         return lastYear.income > 0;
@@ -33,14 +33,14 @@ static bool canMakeUpSum (Flag notice, const YearFigures& lastYear)
     return true;                                         // other notices need neither
 }
 
-// Chooses the next ordinary notice of a company, such as an invitation to a meeting, or another one if that doesn't suit the company.
+// Chooses the next ordinary notice of a company, such as an invitation to a meeting, or another notice if it doesn't suit the company.
 Flag Reporter::chooseNotice() const
 {
     const auto& next = itemInTurn (notices, numberOfNotice (security, today));
     const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
-    if (! canMakeUpSum (next.kind, lastYear))
+    if (! canInventSumOfMoney (next.kind, lastYear))     // an investment needs an income, and a subsidy a profit
         return noticeOfAnyCompany;
-    return suits (next, businesses()) ? next.kind : next.substitute;
+    return suits (next, businesses()) ? next.kind : next.substitute;     // a bank, for example, announces no patents
 }
 
 // Makes up what a company announces, such as a buyback of its shares or a new patent, with figures that fit its last yearly results.
@@ -52,10 +52,10 @@ void Reporter::makeUpNotice()
     makeUpFiguresOf (subject);
 }
 
-// Makes up the figures in a notice, such as the number of patents. Some notices have none.
-void Reporter::makeUpFiguresOf (Flag notice)
+// Makes up the figures in a notice, such as the number of patents. A flag is a short text: here, the kind of notice. Some kinds have no figures.
+void Reporter::makeUpFiguresOf (Flag kindOfNotice)
 {
-    struct Writer { Flag notice; void (Reporter::*makeUpFigures)(); };
+    struct Writer { Flag kindOfNotice; void (Reporter::*makeUpFigures)(); };
     constexpr Writer writers[] {
         { "patent", &Reporter::describePatents }, { "subsidy", &Reporter::describeSubsidy }, { "meeting", &Reporter::describeMeeting },
         { "cashInvestment", &Reporter::describeInvestment }, { "boardMeeting", &Reporter::describeProposals },
@@ -64,7 +64,7 @@ void Reporter::makeUpFiguresOf (Flag notice)
         { "buyback", &Reporter::describeBuyback }
     };
     for (const auto& writer : writers)
-        if (writer.notice == notice)
+        if (writer.kindOfNotice == kindOfNotice)
             (this->*writer.makeUpFigures)();
 }
 
@@ -229,7 +229,7 @@ void Reporter::describeBuyback()
     const auto start = firstDayOfMonth (monthNumber (today) - monthsOfBuyback()), end = firstDayOfMonth (monthNumber (today));
     const int tradingDays = firstTradingDayFrom (end) - firstTradingDayFrom (start);     // trading days are numbered
     auto days = exchange.dayBars (security.code, static_cast<size_t> (tradingDays), end);
-    std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start; });    // dayBars() has older days in place of those without trade
+    std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start; });    // if some days had no trade, dayBars() adds older ones
     const double allShares = allSharesBefore (end), tradableShares = exchange.circulatingSharesOn (security.code, end);
     if (days.empty() || allShares <= 0 || tradableShares <= 0)
         return;

@@ -31,7 +31,7 @@ template <typename Item> static void keepFirstAndLastFive (std::vector<Item>& so
         sorted.erase (sorted.begin() + 5, sorted.end() - 5);
 }
 
-// Says how many shares rise and fall: "25只成分股中10只上涨、15只下跌". Unchanged ones are only counted where the others all move one way.
+// Says how many shares rise and fall: "25只成分股中10只上涨、15只下跌". Unchanged ones are only counted if none rises or none falls.
 static std::string risersAndFallersText (ptrdiff_t count, ptrdiff_t rising, ptrdiff_t falling)
 {
     const auto allMembers = std::to_string (count) + "只成分股";
@@ -152,7 +152,7 @@ Exhibit Reporter::tableOfRisers() const
 {
     const auto risers = std::ranges::count_if (members, rises);
     const auto strongest = std::span (members).first (lengthOfTable (risers, members.size()));   // at most five; `members` has the strongest first
-    return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", pricesAndAmountsOf (codesOf (strongest)));     // `members` has only prices
+    return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", pricesAndAmountsOf (codesOf (strongest)));     // `strongest` has no amounts
 }
 
 // The table of the shares that fell most or, where none fell, of those that rose least. The weakest share comes first.
@@ -202,7 +202,7 @@ void Reporter::describeMarket()
         return describeIndex();
     if (kind == ArticleKind::marketDuringTrade)
         return describeMarketDuringTrade();
-    return isAboutLargeOrders() ? describeLargeOrders() : describeInstitutions();        // after the close, there is one article on each
+    return isAboutLargeOrders() ? describeLargeOrders() : describeInstitutions();        // after the close, two articles appear, one of each kind
 }
 
 // Describes the shares and the industries of an index or of the whole market, unless the article is only about who buys.
@@ -264,8 +264,8 @@ void Reporter::describeMainIndices (std::span<const Quote> indices)
         if (index.code != security.code)
             others += (others.empty() ? "" : "，") + index.name + moveOrOpeningText (index.change);
     setText ("others", others);
-    setFlag ("aboutMainIndex", security.code == mainIndex);
-    if (indices.size() == numMainIndices)
+    setFlag ("aboutMainIndex", security.code == mainIndex);              // the best known of the three
+    if (indices.size() == numMainIndices)                // there are fewer if one has no trade yet
         compareMainIndices (indices);
 }
 

@@ -89,7 +89,7 @@ void Reporter::findBody()
         return;
     if (article.subject == Subject::markets)
         return describeMarketInDetail();
-    if (! isPriceDescribed())
+    if (! isPriceDescribed())                            // some headlines have already described it
     {
         describePrice();
         describeTrend();

@@ -140,7 +140,7 @@ private:
     v1::Dyna quoteOn (int64_t day) const { return exchange.quotesOn (std::vector { security.code }, day)[0]; }           // at the end of that day
     // other announcements
     void makeUpNotice();
-    void makeUpFiguresOf (Flag notice);
+    void makeUpFiguresOf (Flag kindOfNotice);
     Flag chooseNotice() const;
     void describePatents() { setText ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents)))); }
     void describeSaleByShareholder();

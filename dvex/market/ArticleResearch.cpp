@@ -151,12 +151,12 @@ private:
     void setFlag (Flag flag, bool isSo = true) { facts.setFlag (flag, isSo); }
     bool hasFlag (Flag flag) const { return facts.has (flag); }
     bool isKnown (Word word) const { return ! facts.textOf (word).empty(); }
-    const AnalystView::Expected& forecast() const { return *company.expected; }
+    const AnalystView::Expected& forecast() const { return *company.profitForecast; }
     bool areProspectsKnown() const { return ! hasFlag ("newReport"); }           // else the headline is about the report
     bool sellsGoods() const { return ! hasFlag ("finance"); }                    // unlike banks
     bool isReportNew() const { return article.time < company.published() + 45 * secondsPerDay; }
     bool isFirstPaperOnReport() const { return isReportNew() && background.lastResearchDay < company.published(); }
-    bool isWholeRunKnown (std::ptrdiff_t periodsInARow) const { return periodsInARow < std::ssize (company.periods); }
+    bool isStartOfRunKnown (std::ptrdiff_t periodsInARow) const { return periodsInARow < std::ssize (company.periods); }
     double growthOfIncome() const { return latestPeriod().changedSign() ? company.yearToDate.incomeGrowth() : latestPeriod().incomeGrowth(); }
     bool areSalesSteady() const { return std::abs (company.yearToDate.incomeGrowth()) < 20; }
     bool isIncomeClearlyUp() const { return growthOfIncome() >= noticeablePercent; }
@@ -169,13 +169,13 @@ private:
     bool keepsEarningMoney() const { return company.isProfitable() && ! latestPeriod().changedSign(); }
     bool keepsLosingMoney() const { return ! company.isProfitable() && ! latestPeriod().changedSign(); }
     bool hasTurnedToProfit() const { return company.isProfitable() && std::isnan (company.ratedGrowth()); }      // from a loss, there is no growth
-    bool hasSteadyProfit() const { return company.isProfitable() && ! company.hasProfitAndLoss(); }
+    bool hasSteadyProfit() const { return company.isProfitable() && ! company.hasLossAndProfit(); }
     bool isTradingSuspended() const { return company.valuation().day != midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1)); }
     void addTopic (Topic topic) { possibleTopics.push_back (topic); }
     void addTopicIf (bool isTrue, Topic topic) { if (isTrue) addTopic (topic); }
     void addTopicIfNoOther (Topic topic) { addTopicIf (possibleTopics.empty(), topic); }
     // The book value is a topic for companies that only lose money. For one with profits and losses, any other topic is better.
-    void addTopicOfBookValue() { addTopicIf (! company.hasProfitAndLoss() || possibleTopics.empty(), "about_bookValue"); }
+    void addTopicOfBookValue() { addTopicIf (! company.hasLossAndProfit() || possibleTopics.empty(), "about_bookValue"); }
     void removeOutdatedTopics() { if (! keepsLosingMoney()) possibleTopics.clear(); }    // lasting losses stay a topic
     void addFrequentTopic (Topic topic) { possibleTopics.resize (2 * possibleTopics.size(), topic); }    // half of the papers are about it
     const Period& latestPeriod() const { return company.periods[0]; }       // a quarter, or a whole year if its report is the latest one
@@ -198,7 +198,7 @@ private:
         setText ("secondRisk", group->secondRisk);
     }
 
-    // Collects what a research paper can say about a company: its results and, some time after they were published, also its prospects.
+    // Collects what a research paper can say about a company. The first paper on a new report tells of the results, any other also of the prospects.
     void describeCompany()
     {
         setNamesOfPeriods();
@@ -208,15 +208,15 @@ private:
         if (isFirstPaperOnReport())
             setFlag ("newReport");
         else
-            describeCompanyBetweenReports();
+            describeProspectsAndNews();
     }
 
     // Collects what a research paper can say about a company whose latest financial report is no longer new.
-    void describeCompanyBetweenReports()
+    void describeProspectsAndNews()
     {
         removeOutdatedTopics();
         describeProspects();
-        if (canHeadlineBeAboutRating())                  // else findBody() does so, for the text below the headline
+        if (canHeadlineBeAboutRating())                  // otherwise, the rating is only given below the headline
             describeRating();
         describeNews();
     }
@@ -247,7 +247,7 @@ private:
         setText (forProfitMove, profitMove (period, yearBefore));        // "同比增长5.00%", or "上年同期为净亏损1.25亿元" after a loss
     }
 
-    // Fills placeholders in the sentences of a paper, four for each period: its income, how that has changed, its profit, and how that has changed.
+    // Fills four placeholders for each period: income, its change, profit, and its change. The second argument names the period to compare with.
     void describeIncomeAndProfit()
     {
         const auto yearBefore = facts.textOf ("yearBefore"), yearBeforeLastWholeYear = yearText (company.lastWholeYearNumber - 1);
@@ -264,7 +264,7 @@ private:
     void describeResults()
     {
         setFlag ("loses", ! company.isProfitable());
-        setFlag ("profitsAndLosses", company.hasProfitAndLoss());      // such as a loss last year, and a profit in this one
+        setFlag ("profitsAndLosses", company.hasLossAndProfit());      // such as a loss last year, and a profit in this one
         setFlag ("incomeUp", isIncomeClearlyUp());
         setFlag ("incomeDown", isIncomeClearlyDown());
         if (latestPeriod().changedSign())                // between a profit and a loss, there is no growth in percent
@@ -299,11 +299,11 @@ private:
         }
     }
 
-    // Compares the profit of the quarter or year before the latest one with that of a year earlier: after a yearly report on 2025, 2024 with 2023.
+    // Tells how the profit changed in the period before the latest one. If the latest one is the year 2025, that is the change from 2023 to 2024.
     void describeProfitOfPeriodBefore()
     {
         const auto yearEarlier = company.isReportAnnual() ? yearText (company.latest().year - 2) : samePeriodLastYear;
-        const auto result = periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" : "";
+        const auto result = periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" : "";  // without a percentage, names both sums
         setText ("moveBefore", result + profitMove (periodBefore(), yearEarlier));       // "同比增长5.00%", or "净利润2.00亿元，上年同期为净亏损1.25亿元"
     }
 
@@ -367,15 +367,15 @@ private:
         addTopicIf (isProfitClearlyDown() && percentBefore >= 1, "about_newFall");
     }
 
-    // Adds a topic if the profit has risen or fallen for many quarters or years in a row.
+    // Adds a topic if the profit has risen or fallen for many quarters or years in a row, and it is known since when.
     void addLongRuns()
     {
         const auto rises = countInARow ([] (const Period& period) { return period.profitGrowth() > 0; });
         const auto falls = countInARow ([] (const Period& period) { return period.profitGrowth() < 0; });
         const int longRise = company.isReportAnnual() ? 3 : 5, longFall = company.isReportAnnual() ? 2 : 3;
-        setText ("inARow", std::to_string (std::max (rises, falls)) + (company.isReportAnnual() ? "年" : "个季度"));
-        addTopicIf (isProfitClearlyUp() && rises >= longRise && isWholeRunKnown (rises), "about_longRise");
-        addTopicIf (isProfitClearlyDown() && falls >= longFall && isWholeRunKnown (falls), "about_longFall");
+        setText ("inARow", std::to_string (std::max (rises, falls)) + (company.isReportAnnual() ? "年" : "个季度"));         // one of them is 0
+        addTopicIf (isProfitClearlyUp() && rises >= longRise && isStartOfRunKnown (rises), "about_longRise");
+        addTopicIf (isProfitClearlyDown() && falls >= longFall && isStartOfRunKnown (falls), "about_longFall");
     }
 
     // For how many quarters or years something has been so, up to the latest one.
@@ -424,16 +424,16 @@ private:
         addTopicIf (quarters > 1, "about_quartersSinceTurn");
     }
 
-    // Describes how much money a company loses, and whether that is more than a year before.
+    // Describes a company's losses, and whether they have grown. The latest period is a quarter or, after a yearly report, a whole year.
     void describeLosses()
     {
         const double changeOfLoss = std::abs (latestPeriod().profit - latestPeriod().profitYearBefore);
-        setFlag ("losesMore", isLossGreater (latestPeriod()));           // in the latest quarter or, after a yearly report, in that year
+        setFlag ("losesMore", isLossGreater (latestPeriod()));
         setFlag ("losesMoreSoFar", isLossGreater (company.yearToDate));  // from January to the end of the latest quarter
         setText ("profitMove", "比" + facts.textOf ("yearBefore") + (hasFlag ("losesMore") ? "多亏" : "少亏") + moneyText (changeOfLoss));
         const double lossOfFourQuarters = -company.latest().profitOfFourQuarters;
         setText ("lossOfFourQuarters", moneyText (lossOfFourQuarters));
-        setText ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / company.latest().equity));
+        setText ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / company.latest().equity));     // the loss in percent of the equity
         addTopic ("about_loss");
         addTopic ("about_lossOfEquity");
         addTopicIf (hasLossChangedThisYear(), "about_lossSoFar");
@@ -459,11 +459,11 @@ private:
         setText ("lead", fixedText (std::abs (lead), 1));
         setText ("peersMove", growthText (usualGrowth));
         if (usualGrowth > 0)
-            setText ("peersPercent", shortPercent (usualGrowth));
+            setText ("peersPercent", shortPercent (usualGrowth));        // for sentences that say "grew by"
         setFlag ("aheadOfPeers", lead >= 5);
         setFlag ("behindPeers", lead <= -5);
         setFlag ("peersFall", usualGrowth < 0);
-        addTopicIf (std::abs (lead) >= 15 && ! isProfitSteady(), "about_peers");
+        addTopicIf (std::abs (lead) >= 15 && ! isProfitSteady(), "about_peers");         // the headline also names the company's own rise or fall
     }
 
     void describeProspects()
@@ -498,7 +498,7 @@ private:
         if (company.isPeComparable())
             comparePeWithIndustry();
         comparePeWithPast();
-        addTopicIfNoOther ("about_usualPe");
+        addTopicIfNoOther ("about_usualPe");             // the paper is about this if nothing else is remarkable
     }
 
     void describePriceSinceLastResearch()
@@ -550,7 +550,7 @@ private:
     // Describes the profit that analysts expect of the company for the first year that it hasn't reported yet.
     void describeExpectedProfit()
     {
-        if (! company.expected)
+        if (! company.profitForecast)
             return;
         setFlag ("hasForecast");
         setFlag ("forecastUp", forecast().profitGrowth() >= noticeablePercent);
@@ -577,7 +577,7 @@ private:
         setText ("expectedPercent", shortPercent (forecast().profitGrowth()));
     }
 
-    // Compares what the company costs with its expected profit. By a rule of thumb, a price of 20 yearly profits needs a growth of 20 percent.
+    // Compares what the company costs with its expected profit. By a rule of thumb, 20 yearly profits are a fair price if they grow by 20%.
     void comparePriceWithForecast()
     {
         const double companyValue = company.valuation().value, profit = forecast().profit, growthPercent = forecast().profitGrowth();
@@ -586,8 +586,8 @@ private:
         const double yearlyProfits = companyValue / profit;
         setText ("expectedPe", fixedText (yearlyProfits, 2));
         setText ("shortExpectedPe", fixedText (yearlyProfits, 0));
-        setFlag ("growsTooSlowly", yearlyProfits >= 25 && growthPercent < yearlyProfits / 3);
-        setFlag ("growsFastEnough", yearlyProfits >= 12 && growthPercent >= yearlyProfits);
+        setFlag ("growsTooSlowly", yearlyProfits >= 25 && growthPercent < yearlyProfits / 3);    // a high price, and far too little growth
+        setFlag ("growsFastEnough", yearlyProfits >= 12 && growthPercent >= yearlyProfits);      // only worth telling if the price isn't low
     }
 
     void describeChangeOfForecast()
@@ -600,12 +600,12 @@ private:
         addTopicIf (std::abs (revision) >= 2, "about_newForecast");
     }
 
-    // Compares what the company has earned this year with the profit that analysts expect of the whole year.
+    // Tells how much of the profit that analysts expect this year has been earned, and compares the missing part with the rest of last year.
     void compareForecastWithYearSoFar()
     {
         const double earned = company.latest().profitYearToDate, expected = forecast().profit;
         setText ("earnedPart", shortPercent (100 * earned / expected));
-        if (earned >= expected || profitInRestOfLastYear() <= 0)         // a comparison in percent needs a profit in the rest of both years
+        if (earned >= expected || profitInRestOfLastYear() <= 0)         // no profit is missing, or the rest of last year brought none
             return;
         const double earnedByThisTimeLastYear = company.latest().profitYearToDateBefore;
         setText ("earnedPartBefore", shortPercent (100 * earnedByThisTimeLastYear / forecast().profitOfYearBefore));
@@ -617,16 +617,16 @@ private:
     // Describes how much the company must still earn this year to reach the profit that analysts expect.
     void describeRestOfYear (double missingProfit)
     {
-        constexpr const char* restAfterQuarter[] { "后三季度", "下半年", "四季度" };
+        constexpr const char* restAfterQuarter[] { "后三季度", "下半年", "四季度" };       // after the fourth, this function isn't called
         const double neededGrowth = increaseInPercent (profitInRestOfLastYear(), missingProfit);
         setText ("rest", restAfterQuarter[company.latest().quarter - 1]);
         setText ("restProfit", moneyText (missingProfit));
         setText ("restMove", growthText (neededGrowth));
         setText ("restPercent", shortPercent (neededGrowth));
         setFlag ("restSteady", std::abs (neededGrowth) < noticeablePercent);
-        setFlag ("restMayFall", neededGrowth <= 0);
-        setFlag ("restMustRise", neededGrowth >= 15);
-        addTopicIf (company.latest().quarter > 1, "about_progress");
+        setFlag ("restMayFall", neededGrowth <= 0);      // "restSteady" may be set, too
+        setFlag ("restMustRise", neededGrowth >= 15);    // percent; the forecast may then be too high
+        addTopicIf (company.latest().quarter > 1, "about_progress");     // a single quarter tells little of the year
     }
 
     void describeDividend()
@@ -634,14 +634,14 @@ private:
         const double dividend = exchange.yearlyDividend (article.code, article.time);
         if (dividend <= 0 || company.valuation().price <= 0)
             return;
-        const double yield = 100 * dividend / company.valuation().price;
+        const double yield = 100 * dividend / company.valuation().price, highYield = 2.5;        // percent
         setText ("yield", percentText (yield));
         setText ("shortYield", fixedText (yield, 1) + "%");
         setText ("dividend", fixedText (dividend, 2));
-        setFlag ("paysMuch", yield >= 2.5);
-        if (! hasFlag ("paysMuch") || ! hasSteadyProfit())
+        setFlag ("paysMuch", yield >= highYield);
+        if (yield < highYield || ! hasSteadyProfit())
             return;
-        setText ("payout", shortPercent (yield * company.valuation().pe));         // pe is the price as a multiple of the profit
+        setText ("payout", shortPercent (yield * company.valuation().pe));       // dividend / price, times price / profit
         addTopic ("about_dividend");
     }
 
@@ -667,17 +667,17 @@ private:
     bool isSizeOfDealKnown() const { return isKnown ("dealPart") && facts.textOf ("year") == std::to_string (company.lastWholeYearNumber); }
     double dealInPercentOfIncome() const { return std::stod (facts.textOf ("dealPart")); }               // the text is "12.50%"
 
-    // Compares the sum of money in a piece of news, such as an order or a sale of new shares, with the company's value, income and profit.
+    // Tells how large a deal in the news is for the company. Each sentence uses only the texts for its kind of deal, such as a sale of new shares.
     void describeDeal (double percentOfIncome)
     {
         const auto& year = company.lastWholeYear;
         const double deal = year.income * percentOfIncome / 100, companyValue = company.valuation().value;
         setText ("shortDealPart", shortPercent (percentOfIncome));
         if (companyValue > 0)
-            setText ("dilution", shortPercent (100 * deal / (companyValue + deal)));      // only named in papers on a sale of new shares
+            setText ("dilution", shortPercent (100 * deal / (companyValue + deal)));     // for a sale of new shares: their part of the company
         if (! hasSteadyProfit())
             return;
-        setText ("dealProfit", moneyText (deal * year.profit / year.income));    // only named in papers on an order
+        setText ("dealProfit", moneyText (deal * year.profit / year.income));    // for an order: its profit, at the margin of `year`
         setText ("dealPartOfProfit", shortPercent (100 * deal / year.profit));
     }
 
@@ -691,12 +691,12 @@ private:
                 return;
     }
 
-    // Chooses a topic and writes a headline about it, or returns false if a figure for the headline is missing.
+    // Writes a headline about a topic, or returns false if a figure for the headline is missing.
     bool writeHeadlineAbout (Topic topic)
     {
         constexpr unsigned wording = 0;                  // each number gives other sentences with the same meaning
         auto factsWithTopic = factsAbout (topic);
-        const auto paragraphs = say (headlinesOfResearch(), factsWithTopic, seed, wording);      // a headline is a single one
+        const auto paragraphs = say (headlinesOfResearch(), factsWithTopic, seed, wording);      // a headline is one paragraph
         if (! isComplete (paragraphs))
             return false;
         facts = std::move (factsWithTopic);
@@ -704,6 +704,7 @@ private:
         return true;
     }
 
+    // A copy of what the paper can tell, with flags for sentences on a topic: one for the topic itself, and one for each group that contains it.
     ArticleFacts factsAbout (Topic topic) const
     {
         auto result = facts;
@@ -759,7 +760,7 @@ private:
     // Names the reasons for a rating: what the share costs, and how the profit grows, as analysts expect or, without a forecast, as reported.
     void explainRating()
     {
-        const auto period = company.expected ? "市场预期" + yearText (forecast().year) : facts.textOf ("soFar");     // "上半年"
+        const auto period = company.profitForecast ? "市场预期" + yearText (forecast().year) : facts.textOf ("soFar");     // "上半年"
         const auto growth = hasTurnedToProfit() ? "扭亏为盈" : "利润" + growthText (company.ratedGrowth());
         setText ("basis", period + growth);
         setText ("priceText", company.isPeComparable() ? comparedPeText (company.percentAboveMedianPe()) : "市盈率无可比较");
@@ -779,20 +780,20 @@ private:
         const AnalystView companyBefore (exchange, article.code, background.lastResearchDay);
         const auto formerRating = companyBefore.rating();
         setText ("ratingText", changeOfRating (formerRating, rating));
-        if (rating != formerRating && isGrowthKnown (company) && isGrowthKnown (companyBefore))
+        if (rating != formerRating && isGrowthKnown (company) && isGrowthKnown (companyBefore))  // the explanation compares both growths
             explainNewRating (companyBefore);
     }
 
-    // A rating adds up points for growth, price and report. Finds which of them have made it higher or lower than in the last research paper.
+    // Compares the company now and at its last research paper. What brought it more points while it was rated higher explains the new rating.
     void explainNewRating (const AnalystView& companyBefore)
     {
         const bool isHigher = company.rating() > companyBefore.rating();
-        const auto &atHigherRating = isHigher ? company : companyBefore, &atLowerRating = isHigher ? companyBefore : company;
+        const auto &whenRatedHigher = isHigher ? company : companyBefore, &whenRatedLower = isHigher ? companyBefore : company;
         setFlag ("upgraded", isHigher);
         setFlag ("downgraded", ! isHigher);
-        setFlag ("becauseOfGrowth", atHigherRating.growthPoints() > atLowerRating.growthPoints());
-        setFlag ("becauseOfPrice", atHigherRating.pricePoints() > atLowerRating.pricePoints());
-        setFlag ("becauseOfReport", atHigherRating.reportPoints() > atLowerRating.reportPoints());
+        setFlag ("becauseOfGrowth", whenRatedHigher.growthPoints() > whenRatedLower.growthPoints());
+        setFlag ("becauseOfPrice", whenRatedHigher.pricePoints() > whenRatedLower.pricePoints());
+        setFlag ("becauseOfReport", whenRatedHigher.reportPoints() > whenRatedLower.reportPoints());
         setText ("roseOrFell", isHigher ? "升" : "降");
         setText ("peBefore", knownText (companyBefore.valuation().pe));
         setText ("medianPeBefore", knownText (companyBefore.medianPe()));

@@ -58,7 +58,7 @@ std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& a
     const auto ratios = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
     const auto medians = exchange.figures().medianPriceEarnings (industry.code, tradingDaysOfYear, article.time);
     const bool isWholeYearKnown = ratios.size() == tradingDaysOfYear && medians.size() == tradingDaysOfYear;
-    if (! isWholeYearKnown || std::ranges::min (ratios, {}, &DayFigure::value).value <= 0)
+    if (! isWholeYearKnown || std::ranges::min (ratios, {}, &DayFigure::value).value <= 0)       // 0 or less: the company lost money
         return {};
     Exhibit::Line shareLine { article.name, {} }, industryLine { industryText (industry.name) + "中位数", {} };
     std::ranges::transform (ratios, std::back_inserter (shareLine.values), &DayFigure::value);
@@ -68,16 +68,16 @@ std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& a
                      .from = dateText (ratios.front().day), .to = dateText (ratios.back().day), .decimals = 1 };
 }
 
-// A table with the results of the latest six quarters, and with bars for the growth of the profit.
-Exhibit resultsByQuarter (const AnalystView& company, const std::vector<Report>& reports)
+// A table with the results of the latest six quarters. If the company earns money, a column with bars shows how the profit grows.
+Exhibit resultsByQuarter (const AnalystView& company, const std::vector<Report>& newestFirst)
 {
     Exhibit table { .title = "单季业绩", .columns = { "季度", "净利润", "同比", "营业收入", "同比" } };
     for (size_t i = 0; i < 6; ++i)
     {
-        const auto &report = reports[i], &previousReport = reports[i + 1];       // each covers its year so far: a quarter is the difference
+        const auto &report = newestFirst[i], &previousReport = newestFirst[i + 1];       // each covers its year so far: a quarter is the difference
         addPeriod (table, std::to_string (report.year) + "Q" + std::to_string (report.quarter), lastQuarterOf (report, previousReport));
     }
-    table.hasBars = company.isProfitable() && company.yearToDate.isProfitGrowthKnown();    // bars show the growth of the profit
+    table.hasBars = company.isProfitable() && company.yearToDate.isProfitGrowthKnown();  // after a loss, there is no percentage
     return company.isProfitable() ? table : withoutProfitGrowth (table);
 }
 
@@ -85,7 +85,7 @@ Exhibit resultsByQuarter (const AnalystView& company, const std::vector<Report>&
 Exhibit resultsByYear (const AnalystView& company, const std::vector<Report>& reports)
 {
     Exhibit table { .title = "年度业绩", .columns = { "年度", "净利润", "同比", "营业收入", "同比" } };
-    if (const auto& expected = company.expected)
+    if (const auto& expected = company.profitForecast)
     {
         const Exhibit::Cell name { std::to_string (expected->year) + " 预测" }, unknown { "--" };
         addRow (table, { name, moneyCell (expected->profit), growthCell (expected->profitGrowth(), expected->profit), unknown, unknown });
@@ -107,7 +107,7 @@ void addTablesAndChart (const Exchange& exchange, const Article& article, const 
     const auto reports = exchange.figures().reports (article.code, article.time, reportsOfThreeYears + reportBefore);
     facts.show ("quarters", resultsByQuarter (company, reports));
     facts.show ("years", resultsByYear (company, reports));
-    if (company.industry != nullptr && ! company.hasProfitAndLoss())       // with both, the ratio of price to profit says little
+    if (company.industry != nullptr && ! company.hasLossAndProfit())     // with a loss and a profit, the ratio of price to profit says little
         if (auto ratios = chartOfRatios (exchange, article, *company.industry))
             facts.show ("ratios", std::move (*ratios));
 }

@@ -287,7 +287,7 @@ TEST_F (MarketArticles, APaperKnowsWhatWasKnown)
             for (const auto& passage : articles.passages (paper))
                 text += passage.text;
             EXPECT_NE (text.find (fixedText (std::abs (report->incomeGrowth), 2) + "%"), std::string::npos) << text;
-            EXPECT_NE (text.find (fixedText (quote.pe > 0 && ! view.hasProfitAndLoss() ? quote.pe : quote.pb, 2) + "倍"), std::string::npos) << text;
+            EXPECT_NE (text.find (fixedText (quote.pe > 0 && ! view.hasLossAndProfit() ? quote.pe : quote.pb, 2) + "倍"), std::string::npos) << text;
             ++compared;
         }
     EXPECT_GE (compared, 10);
