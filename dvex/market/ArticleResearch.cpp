@@ -631,7 +631,7 @@ private:
 
     void describeDividend()
     {
-        const double dividend = exchange.yearlyDividend (article.code, article.time);
+        const double dividend = exchange.latestDividend (article.code, article.time);
         if (dividend <= 0 || company.valuation().price <= 0)
             return;
         const double yield = 100 * dividend / company.valuation().price, highYield = 2.5;        // percent

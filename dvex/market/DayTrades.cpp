@@ -49,7 +49,7 @@ Progress progressAt (int64_t midnight, int64_t time)
 
 template <typename List> static auto sumOf (const List& list) { return std::accumulate (list.begin(), list.end(), typename List::value_type {}); }
 constexpr uint64_t pricesOfTrades = 0x51075, sizesOfTrades = 0x10c5;     // for what random bits are drawn
-static uint64_t seedOfPrices (uint64_t seed, int minute) { return randomBits (seed ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
+static uint64_t seedOfMinute (uint64_t seed, int minute) { return randomBits (seed ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
 static uint64_t randomBitsForSize (uint64_t seed, size_t slotOfDay) { return randomBits (seed ^ sizesOfTrades, slotOfDay); }
 
 using Slots = std::bitset<slotsPerMinute>;
@@ -63,9 +63,10 @@ static void fillUpToAtLeast (size_t fewest, Slots& slots) { for (size_t i = 0; s
 // Picks at random the three-second slots of a minute in which something is traded: few in a quiet minute, and always the last one.
 static Slots chooseSlotsWithTrade (uint32_t lots, uint64_t random)
 {
-    const size_t fewestSlots = 4, mostSlots = std::clamp<size_t> (lots / lotsPerSlot, fewestSlots, slotsPerMinute);
     auto slots = isQuiet (lots) ? pickFew (random) : pickMost (random);
-    slots.set (lastSlot);                                // is never removed again
+    slots.set (lastSlot);
+    // Chance may have picked too many slots for the number of lots, or too few. The last slot always stays.
+    const size_t fewestSlots = 4, mostSlots = std::clamp<size_t> (lots / lotsPerSlot, fewestSlots, slotsPerMinute);
     leaveAtMost (mostSlots, slots);
     fillUpToAtLeast (fewestSlots, slots);
     return slots;
@@ -75,7 +76,7 @@ using QuickRandom = std::linear_congruential_engine<uint64_t, 636413622384679300
 static size_t pickBetween (size_t first, size_t last, uint64_t random) { return first + random % 64 * (last - first + 1) / 64; }
 static size_t pickFirstTurn (size_t last, uint64_t random) { return pickBetween (1, last - 2, random >> 44); }
 static size_t pickSecondTurn (size_t firstTurn, size_t last, uint64_t random) { return pickBetween (firstTurn + 1, last - 1, random >> 52); }
-static int levelsToMove (int distance, int speed, int trades, uint64_t r) { return (8 * distance * speed / trades + static_cast<int> (r >> 61)) / 8; }
+static int levelsToMove (int gap, int speed, int trades, uint64_t r) { return std::min (gap, (8 * gap * speed / trades + int (r >> 61)) / 8); }
 static int levelsBetween (int from, int to) { return std::abs (to - from) >> rangeBits (from); }       // expensive shares have fewer levels
 static int firstPriceIn (const SlotTrades& trades) { return std::ranges::find_if (trades, &SlotTrade::hasTrade)->lastPrice; }
 static void setPriceOfOneLot (int price, SlotTrade& trade) { trade.thirdPrice = price; trade.lotsAtThirdPrice = 1; }
@@ -87,10 +88,9 @@ static int nextPrice (int price, int target, int tradesToGo, uint64_t random)
 {
     const int speed = randomSpeed (random), distance = levelsBetween (price, target), direction = target > price ? 1 : -1;
     if (speed > 0)
-        return levelBeside (price, direction * std::min (distance, levelsToMove (distance, speed, tradesToGo, random)));
-    if (speed < 0 && canReturnInTime (distance, tradesToGo))
-        return levelBeside (price, -direction);
-    return price;
+        return levelBeside (price, direction * levelsToMove (distance, speed, tradesToGo, random));
+    const bool goesBack = speed < 0 && canReturnInTime (distance, tradesToGo);
+    return goesBack ? levelBeside (price, -direction) : price;
 }
 
 // The trades of a minute, if they are stored because a user took part in them. Null otherwise.
@@ -101,14 +101,14 @@ inline const SlotTrades* PathView::findStoredTrades (int minute) const
     return &minutesWithManualTrade->at (minute);
 }
 
-// The price of a minute's first trade. If the program makes up several, they go on from the price of the minute before.
+// The price of a minute's first trade. If a minute has several made-up trades, the first one has the last price of the minute before.
 int PathView::firstPriceOf (int minute) const
 {
     if (const auto* trades = findStoredTrades (minute))
         return firstPriceIn (*trades);
-    if (! hasSeveralTrades (minute, (*this)[minute]))
-        return (*this)[minute].last;
-    return (*this)[minute - 1].last;
+    if (hasSeveralTrades (minute, (*this)[minute]))      // never true for minute 0, the opening auction
+        return (*this)[minute - 1].last;
+    return (*this)[minute].last;                         // the minute has one trade at most
 }
 
 // In how many of a minute's three-second slots something is traded. Chance picks these slots, unless the minute's trades are stored.
@@ -118,8 +118,8 @@ int PathView::countSlotsWithTrade (int minute) const
         return static_cast<int> (std::ranges::count_if (*trades, &SlotTrade::hasTrade));
     const auto& m = (*this)[minute];
     if (hasSeveralTrades (minute, m))
-        return static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfPrices (seedOfTrades, minute)).count());
-    return m.lots > 0 ? 1 : 0;
+        return static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfMinute (seedOfTrades, minute)).count());
+    return m.lots > 0 ? 1 : 0;                           // the minute has one trade at most
 }
 
 // Makes up the prices of the trades between two others, whose prices are known.
@@ -160,7 +160,7 @@ static void makeSlotPrices (const Minute& minute, int firstPrice, uint64_t seed,
             out[slot] = prices[trade++];
 }
 
-// Gives the last price in each three-second slot of a minute, or 0 if nothing was traded in it.
+// Gives the last price in each three-second slot of a minute, or 0 if nothing was traded in it. Unless the trades are stored, it is made up.
 void PathView::fillPrices (int minute, SlotPrices& out) const
 {
     out.fill (0);
@@ -168,8 +168,8 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
     if (const auto* trades = findStoredTrades (minute))
         std::ranges::transform (*trades, out.begin(), &SlotTrade::lastPrice);
     else if (hasSeveralTrades (minute, m))
-        makeSlotPrices (m, firstPriceOf (minute), seedOfPrices (seedOfTrades, minute), out);
-    else if (m.lots > 0)
+        makeSlotPrices (m, firstPriceOf (minute), seedOfMinute (seedOfTrades, minute), out);
+    else if (m.lots > 0)                                 // a single trade, which takes the last slot
         out.back() = m.last;
 }
 
@@ -201,7 +201,7 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
         }
 }
 
-// How much of a minute's turnover is missing if each trade (all lots of three seconds) has only its last price. Below 0: they cost too much.
+// A minute's turnover, less what its trades cost if all lots of the same three seconds have their last price.
 static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
 {
     int64_t missing = minute.amount;
@@ -210,18 +210,18 @@ static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
     return missing;
 }
 
-// Changes a trade's turnover by `wantedChange`: some lots get `otherPrice`, which is higher if the turnover must rise. Returns what is missing.
-static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, int64_t wantedChange)
+// Adds `missing`, which may be negative, to a trade's turnover: up to `mostLots` lots get `otherPrice`. Returns what is still missing.
+static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, int64_t missing)
 {
-    const int64_t gainPerLot = otherPrice - trade.lastPrice;
-    if (gainPerLot == 0 || mostLots <= 0)
-        return wantedChange;
+    const int64_t changePerLot = otherPrice - trade.lastPrice;           // negative if `missing` is negative
+    if (changePerLot == 0 || mostLots <= 0)
+        return missing;
     trade.otherPrice = otherPrice;
-    trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, wantedChange / gainPerLot));
-    const int64_t remainder = wantedChange - gainPerLot * trade.lotsAtOtherPrice;
-    if (remainder == 0 || trade.lotsAtOtherPrice == mostLots)
-        return remainder;
-    setPriceOfOneLot (trade.lastPrice + static_cast<int> (remainder), trade);     // the remainder is less than a lot gains at `otherPrice`
+    trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, missing / changePerLot));
+    const int64_t stillMissing = missing - changePerLot * trade.lotsAtOtherPrice;
+    if (stillMissing == 0 || trade.lotsAtOtherPrice == mostLots)
+        return stillMissing;
+    setPriceOfOneLot (trade.lastPrice + static_cast<int> (stillMissing), trade);  // one more lot changes by exactly what is missing
     return 0;
 }
 
@@ -231,62 +231,63 @@ static void giveAllLotsTheLastPrice (SlotTrades& trades) { for (auto& trade : tr
 static int priceOfMovableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.otherPrice : trade.lastPrice; }
 static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOtherPrice -= std::min (lots, t.lotsAtOtherPrice); }
 
-// Moves lots from one trade to another with a different price, to change their turnover by `wantedChange`. Returns how much is still missing.
-static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t wantedChange)
+// Moves lots from one trade to another with a different price, to add `missing` to their turnover. Returns how much is still missing.
+static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missing)
 {
-    SlotTrade movedLots { .lastPrice = priceOfMovableLots (from) };      // none yet
-    wantedChange = changePrice (movedLots, to.lastPrice, mostLots, wantedChange);      // finds how many lots must get the price of `to`
-    const auto lotCount = movedLots.lotsAtOtherPrice + movedLots.lotsAtThirdPrice;     // the third price lies in between, for a single lot
+    // A trial with an empty trade tells how many lots must get the price of `to`, and whether one more must get a third price in between.
+    SlotTrade trial { .lastPrice = priceOfMovableLots (from) };
+    const auto stillMissing = changePrice (trial, to.lastPrice, mostLots, missing);
+    const auto lotCount = trial.lotsAtOtherPrice + trial.lotsAtThirdPrice;
     takeLots (lotCount, from);
     to.lots += lotCount;
-    if (movedLots.lotsAtThirdPrice > 0)
-        setPriceOfOneLot (movedLots.thirdPrice, to);
-    return wantedChange;
+    if (trial.lotsAtThirdPrice > 0)
+        setPriceOfOneLot (trial.thirdPrice, to);
+    return stillMissing;
 }
 
-// Moves earlier lots to the first trade at `price`, to change the turnover by `wantedChange`. Returns how much is still missing.
-static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t wantedChange)
+// Adds `missing` to a minute's turnover: lots traded before the minute reached `price` are traded later, at `price`. Returns what is still missing.
+static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missing)
 {
-    const auto target = std::ranges::find (trades, price, &SlotTrade::lastPrice);
-    if (target == trades.end())
-        return wantedChange;
-    for (const int divisor : { 3, 1 })                   // all lots of a trade are only moved if a third of each trade isn't enough
-        for (auto trade = trades.begin(); trade != target && wantedChange != 0; ++trade)
-            wantedChange = moveLots (*trade, *target, movableLots (*trade) / divisor, wantedChange);
-    return wantedChange;
+    const auto firstAtPrice = std::ranges::find (trades, price, &SlotTrade::lastPrice);
+    if (firstAtPrice == trades.end())
+        return missing;
+    for (const int divisor : { 3, 1 })                   // first a third of each trade's lots, and then all if that isn't enough
+        for (auto trade = trades.begin(); trade != firstAtPrice && missing != 0; ++trade)
+            missing = moveLots (*trade, *firstAtPrice, movableLots (*trade) / divisor, missing);
+    return missing;
 }
 
-// The highest price that a minute has had by each of its trades, or the lowest one if `isHighestWanted` is false.
+// The highest price that a minute has had by the end of each three-second slot, or the lowest one if `isHighestWanted` is false.
 static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades, bool isHighestWanted)
 {
     SlotPrices pricesSoFar;
     int price = firstPrice;
-    for (size_t i = 0; i < slotsPerMinute; ++i)
+    for (size_t slot = 0; slot < slotsPerMinute; ++slot)
     {
-        if (trades[i].hasTrade())
-            price = isHighestWanted ? std::max (price, trades[i].lastPrice) : std::min (price, trades[i].lastPrice);
-        pricesSoFar[i] = price;
+        if (trades[slot].hasTrade())
+            price = isHighestWanted ? std::max (price, trades[slot].lastPrice) : std::min (price, trades[slot].lastPrice);
+        pricesSoFar[slot] = price;
     }
     return pricesSoFar;
 }
 
-// Changes a minute's turnover by `wantedChange`. Beginning with the latest trade, lots get the highest price reached by then, or the lowest.
-static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int64_t wantedChange)
+// Adds `missing` to a minute's turnover: lots get the highest or lowest price that the minute has had so far. Returns what is still missing.
+static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int64_t missing)
 {
-    const auto newPrices = highestOrLowestSoFar (firstPrice, trades, wantedChange > 0);
-    for (size_t i = slotsPerMinute; i-- > 0 && wantedChange != 0;)
-        wantedChange = changePrice (trades[i], newPrices[i], allButLastLot (trades[i]), wantedChange);      // the last lot keeps its price
-    return wantedChange;                                 // what is still missing
+    const auto newPrices = highestOrLowestSoFar (firstPrice, trades, missing > 0);       // the lowest ones if `missing` is negative
+    for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)            // the latest trade first
+        missing = changePrice (trades[i], newPrices[i], allButLastLot (trades[i]), missing);       // the last lot of each trade keeps its price
+    return missing;
 }
 
-// Gives lots the highest or the lowest price of their minute, the latest lots first, until its trades together cost as much as its turnover.
-static void startAgainWithHighestOrLowestPrice (const Minute& minute, SlotTrades& trades)
+// Undoes earlier price changes within the trades. Then some lots get the minute's highest or lowest price, so that its turnover is right.
+static void useHighestOrLowestOfMinute (const Minute& minute, SlotTrades& trades)
 {
     giveAllLotsTheLastPrice (trades);
     auto missing = missingTurnover (minute, trades);
-    const int newPrice = missing > 0 ? minute.high : minute.low;
+    const int newPrice = missing > 0 ? minute.high : minute.low;         // below 0, the trades cost too much
     for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)
-        missing = changePrice (trades[i], newPrice, trades[i].lots, missing);
+        missing = changePrice (trades[i], newPrice, trades[i].lots, missing);            // returns what is still missing
 }
 
 // Changes the prices of some lots until the trades of a minute together cost as much as its turnover.
@@ -296,9 +297,9 @@ static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, Sl
     if (missing == 0)
         return;
     missing = useHighestOrLowestSoFar (firstPrice, trades, missing);
-    missing = moveLotsToPrice (missing > 0 ? minute.high : minute.low, trades, missing);
-    if (missing != 0)                                    // then lots also get prices that the minute only reaches later
-        startAgainWithHighestOrLowestPrice (minute, trades);
+    missing = moveLotsToPrice (missing > 0 ? minute.high : minute.low, trades, missing);       // lots are traded later, at this price
+    if (missing != 0)                                    // lots must get this price even before the minute reaches it
+        useHighestOrLowestOfMinute (minute, trades);
 }
 
 // Makes up the trades of a minute, at most one in each slot of three seconds.
@@ -342,14 +343,14 @@ static std::array<double, 8> makeWeights (const Flows& moneyLeftToday, int price
     return weights;
 }
 
-// Divides the rest of a minute's money among the kinds of orders that have some left today, beginning with the last kind.
-static void addRest (int64_t rest, const Flows& moneyLeftBeforeMinute, Flows& flowsOfMinute)
+// Gives the undivided money of a minute to the kinds of orders. Each kind has a fixed sum for the day, and takes at most what is left of it.
+static void addRest (int64_t undividedMoney, const Flows& moneyLeftBeforeMinute, Flows& flowsOfMinute)
 {
     for (size_t kind = flowsOfMinute.size(); kind-- > 0;)
     {
-        const auto moneyLeftNow = moneyLeftBeforeMinute[kind] - flowsOfMinute[kind], added = std::min (rest, moneyLeftNow);
+        const auto moneyLeftNow = moneyLeftBeforeMinute[kind] - flowsOfMinute[kind], added = std::min (undividedMoney, moneyLeftNow);
         flowsOfMinute[kind] += added;
-        rest -= added;
+        undividedMoney -= added;
     }
 }
 
@@ -379,8 +380,8 @@ int64_t FlowsByMinute::countBoughtLots (const Minute& latestMinute) const
     return roundToInteger (latestMinute.lots * partBought (latestFlows));
 }
 
-// Makes up how the money of the day's next minute is divided among the kinds of orders, such as large purchases, and how many lots are bought.
-// How much money each kind moves on the whole day is known. `moneyLeftByKind` is what is left of it for this minute and later ones.
+// Makes up how much of the next minute's money belongs to each kind of order, such as large purchases, and how many lots are bought.
+// Only the sum of each kind for the whole day is known. `moneyLeftByKind` is the part of it that no minute has got yet.
 void FlowsByMinute::addMinute (const Minute& minute, int firstPriceOfMinute, uint64_t random)
 {
     ++minutes;

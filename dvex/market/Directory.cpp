@@ -143,13 +143,13 @@ double choosePrice (const Share& share, const Industry& industry, double luck, R
     return std::max (1.8, share.board == Board::star ? 1.7 * price : price);
 }
 
-// Makes up how many times as much a company is worth as is usual in its industry: e to the power of luck, and great luck weighs more.
+// Makes up what a company is worth compared with others in its industry: 1 is usual, and 2 is twice as much.
 double chooseSuccess (const Industry& industry, Random& random)
 {
     const double mostLuck = 2.3, luck = std::min (mostLuck, random.normal());
     const bool hasGiants = industry.companyValue > 120;  // usually over 12 billion yuan
-    const double weightOfBadLuck = 0.65, weightOfGoodLuck = (hasGiants ? 1.1 : 0.85) + 0.15 * luck;
-    return exponential (luck < 0 ? weightOfBadLuck * luck : weightOfGoodLuck * luck);
+    const double weightOfLuck = luck < 0 ? 0.65 : (hasGiants ? 1.1 : 0.85) + 0.15 * luck;      // the more luck, the more it weighs
+    return exponential (weightOfLuck * luck);
 }
 
 // Makes up what a company is worth, in yuan.
@@ -162,11 +162,12 @@ double chooseCompanyValue (const Share& share, const Industry& industry, double 
 
 double choosePartInCirculation (Random& random) { return random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.fraction(); }
 
-// Makes up a share's usual price, and how many shares there are. Drawing the random numbers in another order would change all companies.
+// Makes up a share's usual price, and how many shares there are.
 void setPriceAndShareCount (Share& share, double relativeSize, const Industry& industry, Random& random)
 {
     constexpr double fewestShares = 6e7;
-    const double luckWithPrice = random.normal(), companyValue = chooseCompanyValue (share, industry, relativeSize, random);
+    const double luckWithPrice = random.normal();        // always drawn first: another order of random numbers would change all companies
+    const double companyValue = chooseCompanyValue (share, industry, relativeSize, random);
     share.usualPrice = choosePrice (share, industry, luckWithPrice, random);
     share.totalShares = std::max (fewestShares, companyValue / share.usualPrice);
     share.circulatingShares = share.totalShares * choosePartInCirculation (random);
@@ -185,8 +186,8 @@ int chooseListedDay (const CodeRange& range, Random& random)
     return firstDay + random.below (100);
 }
 
-// Gives a company the other properties that are set for it, and a long history if its board is old enough.
-void applyRestOfPreset (Share& share, const PresetShare& preset)
+// Gives a share the properties that `preset` holds. Unless its board is young, it was listed before the exchange's records begin.
+void applyPreset (Share& share, const PresetShare& preset)
 {
     share.scenario = preset.scenario;
     share.usualPrice = preset.price;
@@ -194,20 +195,20 @@ void applyRestOfPreset (Share& share, const PresetShare& preset)
     share.isInStockConnect = preset.isInStockConnect;
     share.isOnMarginList = preset.isOnMarginList;
     if (! share.isOnYoungBoard())
-        share.listedDay = 0;                             // before the exchange's records begin
+        share.listedDay = 0;                             // 0 stands for all days before the records
 }
 
 bool isSafe (const Share& share, const Industry& i) { return share.usualPrice * share.totalShares > 3e10 || i.business == finance; }
 bool mayLoseSometimes (const Share& s, const Industry& i) { return ! s.losesEveryYear && ! s.hasRiskWarning && ! s.isBShare() && ! isSafe (s, i); }
-constexpr uint64_t forLosses = 0xf1, everyYear = 2, forForecasts = 0xd3, forResearch = 3, forThemes = 0xc0;      // subjects of random numbers
+constexpr uint64_t forLosses = 0xf1, inAllYears = 2, forForecasts = 0xd3, forResearch = 3, forThemes = 0xc0;      // subjects of random numbers
 
-// Makes up whether a company loses money every year.
+// Makes up whether a company is one that loses money in all years.
 bool chooseLosses (const Share& share, const Industry& industry)
 {
     if (share.isDemo())
         return share.scenario == Scenario::loss;
     const double usualChance = isSafe (share, industry) ? 0 : 0.16, chance = share.hasRiskWarning ? 0.7 : usualChance;
-    return randomFraction (share.key, forLosses, everyYear) < chance;
+    return randomFraction (share.key, forLosses, inAllYears) < chance;
 }
 
 // Makes up whether a company loses money, and whether analysts forecast its profit and write about it.
@@ -216,8 +217,9 @@ void setProspects (Share& share, const Industry& industry, std::string_view code
     share.losesEveryYear = chooseLosses (share, industry);
     share.isForecast = share.isDemo() || randomFraction (share.key, forForecasts) >= 0.2;
     share.hasResearch = randomBits (hashText (code), forResearch) % 3 == 0;
+    // Chance leaves one company in eight without forecast and research. Most of these may lose money in some years, and get both because of that.
     if (! share.isForecast && ! share.hasResearch && mayLoseSometimes (share, industry))
-        share.mayLoseSomeYears = share.hasResearch = share.isForecast = true;    // losses in some years draw the attention of analysts
+        share.mayLoseSomeYears = share.hasResearch = share.isForecast = true;
 }
 
 // What lists and searches know of a share, an index or a sector. Its short code leaves out the two letters of the market.
@@ -270,7 +272,7 @@ Share makeShare (const std::string& code, const CodeRange& range, const PresetSh
     share.listedDay = chooseListedDay (range, random);
     chooseWaysToTrade (share, random);
     if (preset != nullptr)
-        applyRestOfPreset (share, *preset);
+        applyPreset (share, *preset);
     setProspects (share, industry, code);
     roundShareCounts (share);
     return share;
@@ -290,7 +292,7 @@ std::string makeCompanyName (const Industry& industry, std::unordered_set<std::s
         auto industryWord = pickOne (industryWords, random);
         const bool isLong = industryWord.size() > 2 * bytesOfCharacter;
         if (isLong && random.below (3) != 0)
-            industryWord = industryWords[0];             // most companies have short names
+            industryWord = industryWords[0];             // most names should be short, and the first word nearly always is
         const auto name = beginning + industryWord;
         if (namesSoFar.insert (name).second)             // it is new
             return name;
@@ -354,16 +356,16 @@ static auto makeCompany (const std::string& code, const CodeRange& range, std::u
 {
     const auto* preset = findPreset (code);
     auto share = makeShare (code, range, preset, random);
-    share.isReal = preset != nullptr && preset->name != nullptr;
+    share.isReal = preset != nullptr && preset->name != nullptr;         // invented companies can have a preset, too, but without a name
     // A name is invented for real companies, too, so that all other companies keep the names that they have always had.
     const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
-    const auto name = share.isReal ? preset->name : inventedName;
-    const auto shownName = makeShownName (share, name, random);
+    const auto companyName = share.isReal ? preset->name : inventedName;
+    const auto nameInLists = makeShownName (share, companyName, random);
     if (share.isBShare())
         share.industry = -1;                             // it belongs to no sector
     else
-        share.region = chooseRegion (name, random);
-    return std::pair (share, infoOfShare (share, code, shownName));
+        share.region = chooseRegion (companyName, random);
+    return std::pair (share, infoOfShare (share, code, nameInLists));
 }
 
 // Makes up all companies of the exchange. Chance decides which codes are in use, but well-known companies always exist.
@@ -483,7 +485,7 @@ void Directory::addIndustriesAndRegions()
         addSector (firstRegion + static_cast<int> (row), regions[row], blockKinds::region, sharesByRegion[row]);
 }
 
-// The themes that fit each industry. Likely ones stand there several times.
+// The themes that fit each industry. Each stands there as often as its weight says, so that a random pick finds common themes more often.
 static std::vector<std::vector<int>> themesByIndustry()
 {
     std::vector<std::vector<int>> list;

@@ -14,12 +14,12 @@ namespace market
 {
 struct Exchange::Inside
 {
-    // Starts the exchange. `model` takes the prices of days from `files`. Those of minutes are stored here, and files of unknown securities reported.
+    // Starts the exchange. Some prices come from files: `model` reads the daily ones itself, and those of minutes are stored here.
     explicit Inside (const Settings& settings)
         : clock (settings.start, settings.speed), files (settings.folder + "/bars", settings.log), model (files, settings.seed, clock.present().day)
     {
         for (const auto& code : files.allDays() | std::views::keys)
-            if (directory.find (code) == nullptr)
+            if (directory.find (code) == nullptr)        // `directory` lists all securities
                 settings.log (code + ": no such security, file skipped");
         for (const auto& file : files.minuteFiles())
             storeMinutes (file, settings);
@@ -32,7 +32,7 @@ struct Exchange::Inside
         if (share == nullptr || ! isTradingDay (file.day) || ! wasListedOn (tradingDayNumber (file.day), *share))
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
         StoredDay day { .bar = findDay (model, *share, tradingDayNumber (file.day)) };
-        day.minutes = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, share->key));
+        day.minutes = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, share->key));           // also updates the bar
         day.flows = model.flowsOf (*share, day.bar);
         model.storeDay (*share, day);
     }
@@ -66,14 +66,13 @@ struct Exchange::Inside
         return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
     }
 
-    // The quotes of securities at a time, or the present ones if it is still to come today. They are empty on days without trade and on later days.
+    // The quotes of securities at a time, or the present ones if that time is later today. For days without trade and days to come, they are empty.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
         const auto moment = momentAt (time);
-        if (! moment)
+        if (! moment)                                    // that day has no quotes, or none yet
             return std::vector<v1::Dyna> (codes.size());
-        const bool isStillToCome = time > moment->time;  // `momentAt` gives the present in this case
-        if (isStillToCome)
+        if (time > moment->time)                         // the time is later today, and `moment` is the present
             return readQuotes (quotes, codes, *moment, withRanges);
         // `quotes` holds the present moment. A past one needs objects of its own.
         const ShareDays pastShares (shares);
@@ -105,20 +104,19 @@ struct Exchange::Inside
         return list;
     }
 
-    // The latest moment of today at which the quote of a security may have changed.
+    // The latest moment of today at which the quote of a security may have changed. Minute 0 is the opening auction, and trade begins with minute 1.
     Progress latestChange (const std::string& code, const Present& present) const
     {
-        constexpr Progress beforeAuction {}, inAuction { .threeSecondSlots = 1 }, opening { .minute = 1 };       // minute 0 is the auction
         if (present.isBeforeAuction())
-            return beforeAuction;
+            return { .minute = 0, .threeSecondSlots = 0 };
         if (present.progress.minute == 0)
-            return inAuction;                            // quotes stay the same until the auction ends
+            return { .minute = 0, .threeSecondSlots = 1 };               // quotes change when the auction begins, and then not until it ends
         const auto* share = directory.findShare (code);
         if (share != nullptr && shares.facts (*share, present.day).isAtRest())
-            return opening;                              // a share without trade today keeps its quote from the opening on
+            return { .minute = 1, .threeSecondSlots = 0 };               // a share without trade today keeps its quote from the opening on
         auto latest = present.progress;
         if (share != nullptr && share->isTradedAfterHours())
-            latest.minute += present.afterHoursMinutes;
+            latest.minute += present.afterHoursMinutes;  // `progress` ends at the close, but this share is still traded
         return latest;
     }
 
@@ -171,7 +169,7 @@ int64_t Exchange::now() const { return inside->clock.now(); }
 void    Exchange::moveClock (int64_t time, std::optional<double> speed) { inside->clock.move (time, speed); }
 int64_t Exchange::currentDay() const { return inside->clock.present().midnight; }
 
-// The day that the quotes of a security speak of: today, or the latest day in its file, if it has one. Later days than today don't count.
+// The day that the quotes of a security speak of. If a file gives its prices, this is the latest day in the file up to today; otherwise it is today.
 int64_t Exchange::currentDay (const std::string& code) const
 {
     const auto today = currentDay();
@@ -266,12 +264,12 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
     return values;
 }
 
-// A number that grows whenever something about a security may have changed.
+// A number that grows whenever something about a security may have changed. It joins the time of the latest change and a count of manual trades.
 uint64_t Exchange::changeCount (const std::string& code) const
 {
     if (find (code) == nullptr)
         return 0;
-    constexpr int mostMinutesPerDay = 300, mostSlotsPerMinute = 32, mostManualTrades = 0x10000;
+    constexpr int mostMinutesPerDay = 300, mostSlotsPerMinute = 32, mostManualTrades = 0x10000;      // room for each part of the number
     const auto present = inside->clock.present();
     const auto latestChange = inside->latestChange (code, present);
     const int minutes = present.day * mostMinutesPerDay + latestChange.minute;
@@ -330,7 +328,8 @@ std::vector<double> Exchange::amounts (const std::string& code, int64_t midnight
         return {};
     const auto present = inside->clock.present();
     const int day = tradingDayNumber (midnight), indexOrSector = inside->directory.findBlock (code);         // -1: a share
-    if (inside->isSumOfShares (indexOrSector, day, present.day))             // only today and the day before: older minutes are made up
+    // On the latest two days, an index or a sector was traded for as much as its shares together. Its older minutes are invented.
+    if (inside->isSumOfShares (indexOrSector, day, present.day))
         return inside->sumOfShares (indexOrSector, day, present);
     std::vector<double> amounts;
     for (const auto& minute : minutes (code, midnight).minutes)
@@ -364,14 +363,13 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
 // The price of each share at a time, with other prices of that day, in yuan. A `DayBar` counts prices in small steps, and knows how large these are.
 std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes, int64_t time) const
 {
-    const auto readPrices = [&] (const Share& share, const DayBar& day, const Present& moment) -> SharePrices
+    return inside->readShares<SharePrices> (codes, time, [&] (const Share& share, const DayBar& day, const Present& moment) -> SharePrices
     {
-        const int latestFullMinute = moment.progress.minute - 1;
+        const int latestFullMinute = moment.progress.minute - 1;         // `progress.minute` is still running
         const int price = inside->isDayOver (share, moment) ? day.close : inside->shares.findPrice (share, day, latestFullMinute);
         return { .price = inYuan (price, day), .open = inYuan (day.open, day), .previousClose = inYuan (day.previousClose, day),
                  .limitUp = upperLimitInYuan (day), .limitDown = lowerLimitInYuan (day) };
-    };
-    return inside->readShares<SharePrices> (codes, time, readPrices);
+    });
 }
 
 // What was traded of each share on a day until a time, in yuan.
@@ -427,11 +425,10 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
 }
 
 // The cash of a share's latest dividend before a time, or 0 if that was more than 14 months ago.
-double Exchange::yearlyDividend (const std::string& code, int64_t time) const
+double Exchange::latestDividend (const std::string& code, int64_t time) const
 {
     const auto fourteenMonthsAgo = time - 427 * secondsPerDay;
-    const auto newestEight = dividends (code, 8);
-    for (const auto& dividend : newestEight)
+    for (const auto& dividend : dividends (code, 8))     // newest first; some may be later than `time`
         if (dividend.day <= time && dividend.day > fourteenMonthsAgo)
             return dividend.cash / (1 + dividend.newSharesPerTen / 10.0);        // per share, counting the new shares that the dividend also gave
     return 0;
@@ -466,7 +463,7 @@ static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& m
     }
 }
 
-// Adds the reports that a company publishes from one day to another. These may be days without trade.
+// Adds the reports that a company publishes from one day to another. Companies also publish on days without trade.
 static void addReports (std::vector<CompanyEvent>& list, const Company& company, const Share& share, int64_t firstMidnight, int64_t lastMidnight)
 {
     const int firstYear = yearOf (firstMidnight) - 1;    // its annual report comes out in the year after
@@ -482,16 +479,16 @@ static void addReports (std::vector<CompanyEvent>& list, const Company& company,
 // Adds what happens to a company from one day to another: dividends until ten days from now, its listing, suspensions until today, and reports.
 void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const
 {
-    const int oldestDayWithEvents = 1, lastDayWithKnownDividends = today + 10;
-    const int firstDay = std::max (oldestDayWithEvents, firstTradingDayFrom (firstMidnight)), lastDay = tradingDayNumber (lastMidnight);
-    for (const auto& event : model.exRights (share, firstDay, std::min (lastDay, lastDayWithKnownDividends)))
+    const int oldestDayWithEvents = 1, firstDay = std::max (oldestDayWithEvents, firstTradingDayFrom (firstMidnight));
+    const int lastDay = tradingDayNumber (lastMidnight), lastDividendDay = std::min (lastDay, today + 10);
+    for (const auto& event : model.exRights (share, firstDay, lastDividendDay))
         if (const auto dividend = dividendOf (share, event); dividend.pays())
             list.push_back ({ .kind = CompanyEvent::Kind::exRights, .code = share.info->code, .day = dividend.day, .dividend = dividend });
-    const int listedDay = model.listedDay (share), dayAfterListing = listedDay + 1;
+    const int listedDay = model.listedDay (share);
     if (listedDay >= firstDay && listedDay <= lastDay)
         list.push_back ({ .kind = CompanyEvent::Kind::listing, .code = share.info->code, .day = midnightOf (listedDay) });
     if (! model.isFromFile (share))                      // a file doesn't tell of suspensions
-        addSuspensions (list, model, share, std::max (firstDay, dayAfterListing), std::min (lastDay, today));
+        addSuspensions (list, model, share, std::max (firstDay, listedDay + 1), std::min (lastDay, today));
     if (publishesReports (share))
         addReports (list, companyReports, share, firstMidnight, lastMidnight);
 }
@@ -499,7 +496,7 @@ void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int
 // What happens to all companies, or to one of them, from one day to another, ordered by kind.
 std::vector<CompanyEvent> Exchange::events (int64_t firstMidnight, int64_t lastMidnight, std::string_view code) const
 {
-    const int today = tradingDayNumber (now());          // it begins at midnight: suspensions, for example, are known before trade
+    const int today = tradingDayNumber (now());          // decides which events are known already
     std::vector<CompanyEvent> list;
     if (code.empty())
         for (const auto& share : inside->directory.shares())

@@ -130,7 +130,7 @@ public:
     std::shared_ptr<v1::Financial> financial (const std::string& code) const;   // null: nothing published
     std::vector<AnnualReport> annualReports (const std::string& code, int count) const;     // published ones, newest first
     std::vector<Dividend>     dividends (const std::string& code, size_t count) const;      // newest first
-    double yearlyDividend (const std::string& code, int64_t time) const;  // 0: none for over a year
+    double latestDividend (const std::string& code, int64_t time) const;  // 0: none for over a year
     std::vector<CompanyEvent> events (int64_t firstMidnight, int64_t lastMidnight, std::string_view code = {}) const;  // by kind and share; {}: all
     double  circulatingSharesOn (const std::string& code, int64_t time) const;
     bool    wasListed (const std::string& code, int64_t time) const;

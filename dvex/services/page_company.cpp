@@ -168,7 +168,7 @@ json::Value makeCompany (Library& library, const std::string& wantedCode)
     {
         company.add ("report", reportRecord (exchange, *latestReport));
         const double price = quote.last > 0 ? quote.last : quote.previousClose;          // a suspended share keeps its last close
-        company.add ("dividendYield", price > 0 ? 100 * exchange.yearlyDividend (code, exchange.now()) / price : dvex::unknown);
+        company.add ("dividendYield", price > 0 ? 100 * exchange.latestDividend (code, exchange.now()) / price : dvex::unknown);
     }
     const auto forecast = newestForecastOf (exchange, code);
     const bool isForecastPublished = forecast.profit != 0;
