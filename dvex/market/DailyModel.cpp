@@ -15,11 +15,11 @@ constexpr int settlingDays = 24;      // days computed before the asked ones, so
 constexpr int firstYear = 2010, lastYear = 2039, paymentSeason = 42;     // companies pay dividends in these years, on so many trading days of each
 
 enum Subject : uint64_t { forMarketPrices = 1, forIndustryPrices = 2, forFlows = 0x90, forStartsOfPeriods = 0xa0, forOwnMoves = 0xb0,
-                          forOtherFigures = 0xc0, forSuspensions = 0xd0, forDividends = 0xe0, forLosses = 0xe1, forJumps = 0xe7,
+                          forPricesAndVolume = 0xc0, forSuspensions = 0xd0, forDividends = 0xe0, forLosses = 0xe1, forJumps = 0xe7,
                           forJumpLengths = 0xe8, forDaysAtLimit = 0xe9, forMoods = 0xf0, forAllPrices = 0x5eed };       // subjects of random numbers
 
 // In what a share differs from others, all its life: a number from 0 to 1.
-enum Trait : uint64_t { moveWithMarket = 3, moveWithIndustry = 4, moveAlone = 5, popularity = 7, largeOrders = 8 };
+enum Trait : uint64_t { moveWithMarket = 3, moveWithIndustry = 4, moveWithoutMarket = 5, popularity = 7, largeOrders = 8 };
 double traitOf (const Share& share, Trait trait) { return randomFraction (share.key, trait); }
 // A percentage between two others, as a factor. `luck` is from 0 to 1: the more luck, the larger it is.
 double percentBetween (int least, int most, double luck) { return least / 100.0 + (most - least) / 100.0 * luck; }
@@ -32,7 +32,6 @@ double priceFallOf (const ExRights& event) { return event.yield * (1 + event.yie
 
 // The day that the pictures in the program's manual show.
 int dayOfManualScreenshots() { static const int day = tradingDayNumber (timeOfDate (2024, 5, 10)); return day; }
-int oneDayWithNewShares() { return dayOfManualScreenshots() - 300; }         // of a company for demonstration, in the manual's screenshots
 
 int withinLimits (double price, const DayBar& bar) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); }
 bool isNearlyWhole (double number) { return std::abs (number - std::floor (number + 0.5)) <= 1e-4; }
@@ -68,17 +67,18 @@ struct Jump
 {
     Stretch days;
     double partOfAllowedMove = 0;     // how far the price moves on each of these days: 1 is as far as it may rise, -1 as far as it may fall
-    double extraOnFirstDay = 0;       // how much further people want to move it on the first day; they correct this on the day after the last
+    double overreaction = 0;          // how much further people want to move it on the first day; they correct this on the day after the last
 
     bool touchesLimitOn (int day) const { return days.has (day) && partOfAllowedMove > 0 && partOfAllowedMove < 1; }
 
     // How far the price moves on a day, as a logarithm. People overreact on the first day of a jump, and correct this on the day after the jump.
     double moveWithJump (int day, double moveWithoutJump, double dailyLimit) const
     {
+        const int dayAfterJump = days.end;
         const double move = days.has (day) ? partOfAllowedMove * dailyLimit : moveWithoutJump;
         if (day == days.first)
-            return move + extraOnFirstDay;
-        return day == days.end ? move - extraOnFirstDay : move;             // the end is the day after the jump
+            return move + overreaction;
+        return day == dayAfterJump ? move - overreaction : move;
     }
 };
 
@@ -97,13 +97,13 @@ struct Period
     bool touchesLimitOn (int day) const { return jump.touchesLimitOn (day) || earlierJump.touchesLimitOn (day); }
     bool isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
 
-    // How far the price is from its usual price on a day. It walks at random, with a small correction each day that leads it to `distanceAtEnd`.
+    // How far the price is from its usual price on a day. It goes from `distanceAtStart` to `distanceAtEnd`, with random detours.
     double distanceFromUsualPriceOn (int day) const
     {
         const int daysSinceStart = day - days.first;
-        const double dailyStep = (distanceAtEnd - distanceAtStart) / daysPerPeriod, dailyCorrection = randomWalk.back() / daysPerPeriod;
-        const double uncorrected = distanceAtStart + dailyStep * daysSinceStart + randomWalk[size_t (daysSinceStart)];
-        return uncorrected - dailyCorrection * daysSinceStart;
+        const double dailyStep = (distanceAtEnd - distanceAtStart) / daysPerPeriod, onStraightLine = distanceAtStart + dailyStep * daysSinceStart;
+        const double endOfWalk = randomWalk.back(), dailyCorrection = endOfWalk / daysPerPeriod;     // so that the detours end at 0
+        return onStraightLine + randomWalk[size_t (daysSinceStart)] - dailyCorrection * daysSinceStart;
     }
 };
 } // namespace
@@ -154,14 +154,14 @@ const float* DailyModel::industryPath (int industry) const
     return prices.path.data();
 }
 
-// The first trading day of a simulated share. It is early enough for a long chart, also in the manual's screenshots.
+// The first trading day of a simulated share: 15 days before the program starts for a newcomer, and at least 120 days before it for others.
 int DailyModel::listedDay (const Share& share) const
 {
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
-    const int daysInChart = 120 + static_cast<int> (share.key % 400);
-    const int earliestEndOfChart = std::min (programStartDay, dayOfManualScreenshots()), dayInDirectory = share.listedDay;
-    return std::max (0, std::min (dayInDirectory, earliestEndOfChart - daysInChart));
+    const int dayInDirectory = share.listedDay, fewestDays = 120 + static_cast<int> (share.key % 400);   // differs from share to share
+    const int latestPossible = std::min (programStartDay, dayOfManualScreenshots()) - fewestDays;        // the manual shows long charts, too
+    return std::max (0, std::min (dayInDirectory, latestPossible));
 }
 
 // Whether a simulated company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
@@ -199,11 +199,12 @@ static std::optional<ExRights> dividendIn (const DailyModel& model, const Share&
 // Makes up the dividends of a company for demonstration until `lastDay`, one every 240 days: mostly money, but every eighth time new shares.
 static std::vector<ExRights> dividendsOfDemo (int lastDay)
 {
-    constexpr int daysBetweenDividends = 240, daysBetweenNewShares = 8 * daysBetweenDividends;
-    const int dayWithNewShares = oneDayWithNewShares(), firstDay = dayWithNewShares % daysBetweenDividends;      // a multiple of 240 days earlier
+    constexpr int daysBetweenDividends = 240;
+    const int dayWithNewShares = dayOfManualScreenshots() - 300;         // the manual shows new shares on this day
+    const int dividendsBefore = dayWithNewShares / daysBetweenDividends, firstDay = dayWithNewShares - dividendsBefore * daysBetweenDividends;
     std::vector<ExRights> dividends;
-    for (int day = firstDay; day <= lastDay; day += daysBetweenDividends)
-        if ((day - dayWithNewShares) % daysBetweenNewShares == 0)
+    for (int number = 0, day = firstDay; day <= lastDay; ++number, day += daysBetweenDividends)
+        if (number % 8 == dividendsBefore % 8)
             dividends.push_back ({ .day = day, .newSharesPerTen = 3 });
         else
             dividends.push_back ({ .day = day, .yield = 0.018 });
@@ -239,17 +240,17 @@ DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day
 {
     static const int startOf2024 = tradingDayNumber (timeOfDate (2024, 1, 1));
     const int earlierDay = std::min (day, startOf2024), laterDay = std::max (day, startOf2024);
-    CapitalChange change;
+    CapitalChange changeUntilLaterDay;
     for (const auto& dividend : exRights (share, earlierDay + 1, laterDay))
     {
-        change.shareFactor *= 1 + dividend.newSharesPerTen / 10.0;
-        change.dividends += dividend.yield;
+        changeUntilLaterDay.shareFactor *= 1 + dividend.newSharesPerTen / 10.0;
+        changeUntilLaterDay.dividends += dividend.yield;
     }
-    const CapitalChange changeBackwards { 1 / change.shareFactor, -change.dividends };
-    return day < startOf2024 ? changeBackwards : change;
+    const CapitalChange changeBackToEarlierDay { 1 / changeUntilLaterDay.shareFactor, -changeUntilLaterDay.dividends };
+    return day < startOf2024 ? changeBackToEarlierDay : changeUntilLaterDay;
 }
 
-// Makes up a share's luck with one kind of event in a period: a number from 0 to 1, spread evenly over all shares.
+// Makes up a share's luck with an event in a period, from 0 to 1. Equal steps from share to share spread luck more evenly than random numbers.
 double DailyModel::luckOf (const Share& share, uint64_t event, int period) const
 {
     const double luckOfFirstShare = randomFraction (seed, event, static_cast<uint64_t> (period));
@@ -257,19 +258,19 @@ double DailyModel::luckOf (const Share& share, uint64_t event, int period) const
     return sumOfSteps - std::floor (sumOfSteps);         // after 1, the steps go on from 0
 }
 
-// How much the price of a share moves compared with others: less if it may only move by 5 percent a day, or if the share is very dear.
+// How much the price of a share moves compared with others: the more, the further it may move in a day, which is 5, 10 or 20 percent.
 static double restlessnessOf (const Share& share)
 {
     if (share.limitPercent == 10)
-        return share.usualPrice > 1000 ? 0.7 : 1;
+        return share.usualPrice > 1000 ? 0.7 : 1;        // very dear shares move less
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
-// Makes up how far a share's price moves on one of 64 days, as a logarithm, apart from the moves of the whole market. News moves it much further.
+// Makes up how far a share's price moves on a day of a 64-day period, as a logarithm, without the moves of the whole market. News moves it further.
 static double makeUpMove (double usualMove, uint64_t seedOfPeriod, int dayOfPeriod)
 {
     const auto keyOfDay = randomBits (seedOfPeriod, static_cast<uint64_t> (dayOfPeriod));
-    const bool hasNews = keyOfDay % 61 == 0 && dayOfPeriod >= 3 && dayOfPeriod <= 55;     // not near the first and last day: their prices are given
+    const bool hasNews = keyOfDay % 61 == 0 && dayOfPeriod >= 3 && dayOfPeriod <= 55;     // not near the ends of the period
     return usualMove * (hasNews ? 3.6 : 1) * randomNormal (randomBits (keyOfDay));
 }
 
@@ -283,7 +284,7 @@ static double effectOf (const ExRights& event, int day)
 // How far a share for demonstration is above its usual price, as a logarithm. It rises for three days, falls sharply, and then ever more slowly.
 static double riseAndFall (int day) { return day <= 3 ? 0.2 + 0.16 * day : 0.3 / (1 + 0.1 * (day - 3)); }
 
-// Makes up whether and when trade in a share is suspended in a period: the share's luck decides. One demonstrates this when the program starts.
+// Makes up on which days trade in a share is suspended, if this begins in the given period. Shares for demonstration have no random suspensions.
 Stretch DailyModel::suspensionFrom (const Share& share, int period) const
 {
     if (share.isDemo())
@@ -295,7 +296,7 @@ Stretch DailyModel::suspensionFrom (const Share& share, int period) const
     return { .first = *firstDay, .end = *firstDay + 2 + static_cast<int> (extraDays) };
 }
 
-// The latest day up to `day` on which trade in a share wasn't suspended. At most one suspension begins in each period, and it is short.
+// The latest day up to `day` on which trade in a share wasn't suspended. At most one suspension begins in a period. It may last into the next.
 int DailyModel::latestTradingDay (const Share& share, int day) const
 {
     const int period = day / daysPerPeriod;
@@ -324,7 +325,7 @@ double DailyModel::usualTurnover (const Share& share)
 }
 
 // Most shares for demonstration are traded much and at many prices, so that there is something to be seen.
-static bool showsLivelyTrade (const Share& s) { return s.isDemo() && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
+static bool isLivelyDemo (const Share& s) { return s.isDemo() && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
 
 // Widens the range of a simulated day's prices, as far as its price limits allow, so that users see trades at many prices.
 static void widenRange (DayBar& bar)
@@ -335,7 +336,7 @@ static void widenRange (DayBar& bar)
     bar.low = std::max (bar.lowerLimit, std::min (bar.low, bottom - room));
 }
 
-// Makes up the first, the highest and the lowest price of a day from its last one. Shares that show users lively trade get a wider range.
+// Makes up the first, the highest and the lowest price of a day whose last price is known. Most shares for demonstration get a wider range.
 static void addUsualPrices (const Share& share, Random& random, DayBar& bar)
 {
     const double change = bar.change(), restlessness = share.limitPercent == 5 ? 0.6 : 1;        // less if it may only move by 5 percent a day
@@ -345,7 +346,7 @@ static void addUsualPrices (const Share& share, Random& random, DayBar& bar)
     const double rangeAbove = range * random.fraction() * 1.4, rangeBelow = range * random.fraction() * 1.4;
     bar.high = withinLimits (std::max (bar.open, bar.close) * (1 + rangeAbove), bar);
     bar.low = withinLimits (std::min (bar.open, bar.close) * (1 - rangeBelow), bar);
-    if (showsLivelyTrade (share))
+    if (isLivelyDemo (share))
         widenRange (bar);
 }
 
@@ -359,15 +360,15 @@ static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& ran
     return activityFromPrices * exponential (0.35 * mood + 0.22 * luckOfDay);
 }
 
-// Makes up how many lots of 100 shares are traded on a day: at least some thousands, and many more if a share demonstrates lively trade.
+// Makes up how many lots of 100 shares are traded on a day: at least some thousands, and many more for most shares for demonstration.
 static double makeUpLots (const Share& share, double usualTurnover, double activity, bool hasFewSellers)
 {
     const double allLots = share.circulatingShares / 100;
     const double wantedLots = allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1);
-    const bool isLively = showsLivelyTrade (share);
-    const double lots = std::min (wantedLots, 0.35 * allLots) + (isLively ? 22000 : 0);
-    const double fewestLots = (isLively ? 30000 : 6500) + 5000 * activity;
-    return std::max (lots, fewestLots);
+    const double lots = std::min (wantedLots, 0.35 * allLots);
+    if (isLivelyDemo (share))
+        return std::max (lots + 22000, 30000 + 5000 * activity);
+    return std::max (lots, 6500 + 5000 * activity);
 }
 
 // Makes up the amount of a day: the number of its lots times a random average price.
@@ -393,7 +394,7 @@ static DayBar beginDay (const Share& share, int day, int closeBefore, const std:
     return bar;
 }
 
-// The days of a share from trading day `first` to `last`. If `content` asks for last prices only, simulated days have no others: this is faster.
+// The days of a share from trading day `first` to `last`. To save time, `content` may ask for the last price of each day only.
 std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, Content content) const
 {
     if (const auto* rows = files.fixedBarsOf (share.info->code))
@@ -453,7 +454,7 @@ struct DailyModel::Simulation
         return distance;
     }
 
-    // Makes up whether and when the share's price jumps in a period. If sharply, people first want to move it 4 percent beyond the daily limit.
+    // Makes up whether and when the share's price jumps in a period. On the first day of a sharp jump, people overreact by 4 percent.
     Jump jumpIn (int periodNumber) const
     {
         if (periodNumber < 0 || share.isDemo() || share.isBShare())
@@ -461,30 +462,30 @@ struct DailyModel::Simulation
         const double luck = model.luckOf (share, forJumps, periodNumber);       // decides which kind of jump happens, if any
         const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
         if (const auto riseDay = sharpRise.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfAllowedMove = 1, .extraOnFirstDay = 0.04 };
+            return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfAllowedMove = 1, .overreaction = 0.04 };
         if (const auto fallDay = sharpFall.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *fallDay, *fallDay + 1 }, .partOfAllowedMove = -1, .extraOnFirstDay = -0.04 };       // for one day
+            return { .days = { *fallDay, *fallDay + 1 }, .partOfAllowedMove = -1, .overreaction = -0.04 };       // for one day
         if (const auto shortRiseDay = shortRise.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *shortRiseDay, *shortRiseDay + 1 }, .partOfAllowedMove = 0.55 };
+            return { .days = { *shortRiseDay, *shortRiseDay + 1 }, .partOfAllowedMove = 0.55 };             // for one day
         return {};
     }
 
-    // How far the share's price has moved by itself from the beginning of a period until each day, as logarithms: at random, but further in a `jump`.
+    // How far the share's price has moved from the beginning of a period until each day, as logarithms, without the moves of the whole market.
     auto makeWalk (int periodNumber, const Jump& jump) const
     {
-        const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessness;
+        const double usualMove = (0.011 + 0.012 * traitOf (share, moveWithoutMarket)) * restlessness;
         const auto seedOfPeriod = randomBits (seedOfShare, forOwnMoves, static_cast<uint64_t> (periodNumber));
-        const int firstDay = periodNumber * daysPerPeriod;
         std::array<double, daysPerPeriod + 1> walk {};
         for (int dayOfPeriod = 1; dayOfPeriod <= daysPerPeriod; ++dayOfPeriod)
         {
-            const double usual = makeUpMove (usualMove, seedOfPeriod, dayOfPeriod);
-            walk[size_t (dayOfPeriod)] = walk[size_t (dayOfPeriod - 1)] + jump.moveWithJump (firstDay + dayOfPeriod, usual, dailyLimitOf (share));
+            const double moveWithoutJump = makeUpMove (usualMove, seedOfPeriod, dayOfPeriod);
+            const double move = jump.moveWithJump (periodNumber * daysPerPeriod + dayOfPeriod, moveWithoutJump, dailyLimitOf (share));
+            walk[size_t (dayOfPeriod)] = walk[size_t (dayOfPeriod - 1)] + move;
         }
         return walk;
     }
 
-    // Makes up what happens to the share in 64 days: suspensions of trade, sudden jumps of its price, dividends, and random moves.
+    // Makes up what happens to the share in a period of 64 days. A suspension of trade or a jump of its price may last into the next period.
     Period makePeriod (int number) const
     {
         const Stretch days { .first = number * daysPerPeriod, .end = (number + 1) * daysPerPeriod };
@@ -506,10 +507,10 @@ struct DailyModel::Simulation
         return share.usualPrice * stepsPerYuanOf (share) * exponential (logOfChange);
     }
 
-    // Makes up the last price of a day, within its limits. Most shares for demonstration stay away from the limits.
+    // Invents the share's last price of a day, within its price limits. Shares that demonstrate something to users have rules of their own.
     int closeOf (const DayBar& bar) const
     {
-        if (model.showsFallFromUpperLimit (day, share))
+        if (model.demonstratesTouchOfLimit (day, share))
             return closeBelowUpperLimit (bar);
         const int close = withinLimits (closeWithoutLimits(), bar);
         return mayCloseAtLimit() ? close : awayFromLimits (close, bar);
@@ -524,7 +525,7 @@ struct DailyModel::Simulation
     int closeBelowUpperLimit (const DayBar& bar) const { return roundHalfUp (bar.previousClose * (1 + 0.6 * share.limitPercent / 100)); }
     bool opensAtLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 3); }
     bool staysAtUpperLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 1); }
-    bool hasOnlyOnePrice (const DayBar& bar) const { return staysAtUpperLimit (bar) || model.isDemoAtLimitOn (day, share); }
+    bool standsStillAllDay (const DayBar& bar) const { return staysAtUpperLimit (bar) || model.isDemoAtLimitOn (day, share); }
 
     // Adds the usual first, highest and lowest price to a day whose last price is known. Some days begin at the upper limit, or touch it.
     void addPrices (Random& random, DayBar& bar) const
@@ -532,15 +533,15 @@ struct DailyModel::Simulation
         addUsualPrices (share, random, bar);
         if (opensAtLimit (bar))
             bar.open = bar.high = bar.upperLimit;
-        if (period.touchesLimitOn (day) || model.showsFallFromUpperLimit (day, share))
+        if (period.touchesLimitOn (day) || model.demonstratesTouchOfLimit (day, share))
             bar.high = bar.upperLimit;
     }
 
     // Makes up the other prices and the volume of a day whose last price is known.
     void completeDay (DayBar& bar) const
     {
-        Random random (randomBits (seedOfShare, forOtherFigures, static_cast<uint64_t> (day)));
-        if (hasOnlyOnePrice (bar))
+        Random random (randomBits (seedOfShare, forPricesAndVolume, static_cast<uint64_t> (day)));
+        if (standsStillAllDay (bar))
             bar.open = bar.high = bar.low = bar.close;
         else
             addPrices (random, bar);
@@ -562,11 +563,11 @@ struct DailyModel::Simulation
         return bar;
     }
 
-    // The next day of the share: a stored one, or else one made up from its `period`. `content` may ask for the last price only.
+    // The next day of the share: a stored one, or else a made-up one. `content` may ask for the last price only.
     DayBar makeNextDay (Content content)
     {
         if (! period.days.has (day))
-            period = makePeriod (day / daysPerPeriod);
+            period = makePeriod (day / daysPerPeriod);   // what happens to the share in 64 days; makeDay() follows it
         const auto stored = storedDays.find ({ share.number, day });
         const auto bar = stored != storedDays.end() ? stored->second->bar : makeDay (latestPrice, content);
         latestPrice = bar.lastPrice();
@@ -605,7 +606,7 @@ static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights,
     return flows;
 }
 
-// Makes up how much orders of four sizes bought and sold on a day. Lists begin with the largest orders, which buy more when prices rise.
+// Makes up how much orders of four sizes bought and sold on a day, the largest first. When prices rise, large orders buy more, and small ones sell.
 Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
@@ -614,7 +615,7 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
         return storedDay->flows;
     Random random (randomBits (seedOf (share), forFlows, static_cast<uint64_t> (bar.day)));
     const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();     // of purchases over sales
-    const double surplus = showsFallFromUpperLimit (bar.day, share) ? 0.26 : usualSurplus;  // this share still closes far above yesterday's close
+    const double surplus = demonstratesTouchOfLimit (bar.day, share) ? 0.26 : usualSurplus;         // many buy at the upper limit
     const double weightOfLargest = percentBetween (12, 22, traitOf (share, largeOrders)), luck = percentBetween (60, 140, random.fraction());
     const std::array weights { weightOfLargest * luck, percentBetween (20, 28, random.fraction()), percentBetween (27, 32, random.fraction()), 0.3 };
     const std::array surpluses { 1.3 * surplus, 0.8 * surplus + 0.02 * random.normal(), -0.25 * surplus + 0.02 * random.normal(), -0.7 * surplus };
@@ -667,12 +668,12 @@ static DayBar barOfRow (const FixedBar& row, const Units& units, int previousClo
              .lots = static_cast<int64_t> (row.volume + 0.5), .amount = static_cast<int64_t> (row.amount * units.stepsPerYuan + 0.5) };
 }
 
-// The days of a file from `first` to `last`, as bars. `limitPercent` is how far the security may move in a day.
+// The days of a file from `first` to `last`, with prices in steps of mostly 0.01 yuan. `limitPercent` is how far they may move in a day.
 std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPercent, int first, int last)
 {
     const auto units = unitsOf (rows);
     std::vector<DayBar> bars;
-    int previousClose = units.yuanToSteps (rows.front().open);
+    int previousClose = units.yuanToSteps (rows.front().open);           // the file doesn't say how the day before its first one closed
     for (const auto& row : rows)
     {
         auto bar = barOfRow (row, units, previousClose);

@@ -122,7 +122,7 @@ private:
     double luckOf (const Share& share, uint64_t event, int period) const;
     std::vector<ExRights> makeDividends (const Share& share, int firstDay, int lastDay) const;
     Stretch suspensionFrom (const Share& share, int period) const;      // the only one that begins in this period; it may end in the next
-    bool   showsFallFromUpperLimit (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
+    bool   demonstratesTouchOfLimit (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
     bool   isDemoAtLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitRun && day == programStartDay; }
     bool   demonstratesRiseAndFall (int day, const Share& share) const { return share.scenario == Scenario::limitRun && dayOfRiseAndFall (day) > 0; }
     int    dayOfRiseAndFall (int day) const { return day - (programStartDay - 3); }         // the third one is the day of the program's start

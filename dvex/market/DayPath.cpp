@@ -21,7 +21,7 @@ bool closesAtLimit (const DayBar& bar) { return bar.close == bar.upperLimit || b
 bool movesToLimit (const DayBar& bar, DayPath::Kind kind) { return kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low; }
 int roundIntoRange (const DayBar& bar, double price) { return std::clamp (static_cast<int> (std::floor (price + 0.5)), bar.low, bar.high); }
 double reflectIntoRange (double price, double low, double high) { return std::clamp (2 * std::clamp (price, low, high) - price, low, high); }
-double moderateStretch (int wantedHeight, double height) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
+double moderateStretchFromTo (double height, int wantedHeight) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
 double ratio (int64_t a, int64_t b) { return static_cast<double> (a) / static_cast<double> (b); }
 double toleranceFor (const DayBar& bar) { return 0.05 + 0.002 * std::max (1, bar.high - bar.low); }
 double heightOfArc (int minute, int duration, double highest) { return highest * 4 / (duration * duration) * minute * (duration - minute); }
@@ -35,11 +35,11 @@ int64_t nearestPossibleAmount (int64_t amount, const Minute& m) { return std::mi
 int firstPriceOf (int minute, const Minutes& minutes) { return PathView { minutes.data() }.firstPriceOf (minute); }
 int64_t estimateAmount (int64_t first, const Minute& m) { return nearestPossibleAmount ((first + m.last + m.high + m.low) * m.lots / 4, m); }
 int64_t possibleChange (const Minute& m, bool isIncrease) { return (isIncrease ? mostAmount (m) : leastAmount (m)) - m.amount; }
-int64_t smallerChange (int64_t a, int64_t b) { return b > 0 ? std::min (a, b) : std::max (a, b); }
+int64_t nearerToZero (int64_t a, int64_t b) { return b > 0 ? std::min (a, b) : std::max (a, b); }
 std::span<Minute> withoutAuctions (Minutes& minutes) { return std::span (minutes).subspan (1, lastMinute - 1); }
 bool isBusy (const Minute& minute) { return minute.lots >= fewLots; }
-bool staysAtLimit (const DayBar& bar, const Minute& m) { return closesAtLimit (bar) && m.high == bar.close && m.low == bar.close; }
-bool isVeryBusyAwayFromLimit (const DayBar& bar, const Minute& minute) { return minute.lots >= 40 && ! staysAtLimit (bar, minute); }
+bool staysAtPriceLimit (const DayBar& bar, const Minute& m) { return closesAtLimit (bar) && m.high == bar.close && m.low == bar.close; }
+bool isVeryBusy (const Minute& minute) { return minute.lots >= 40; }
 uint32_t roundToLots (double count) { return static_cast<uint32_t> (std::min (count + 0.5, 4e9)); }
 uint32_t nextHigherLots (double count) { return static_cast<uint32_t> (std::min (count + 1, 4e9)); }
 
@@ -101,22 +101,22 @@ struct FirstHour
         return wave > 0 ? wave * wayUp : wave * wayDown;
     }
 
-    // Makes a random movement of the price smaller: on days that reach the upper price limit, after 40 minutes; on others, most in the first hour.
+    // Makes a random movement of the price smaller, depending on the time of day and on whether the day reaches its upper price limit.
     double makeSmaller (double movement, double latestStep, int minute) const
     {
         if (dayReachesLimit)
-            return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);
-        const double partOfMovement = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
-        return movement * partOfMovement + latestStep * (0.8 - partOfMovement);      // `movement` includes the latest step, which keeps 80 percent
+            return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);           // all of it until minute 40, half of it from minute 65 on
+        const double partOfOlderSteps = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);        // a quarter until minute 32, most from minute 60 on
+        return movement * partOfOlderSteps + latestStep * (0.8 - partOfOlderSteps);          // always leaves 80 percent of the latest step
     }
 
-    // Makes random movements of a price smaller, and adds those of the first hour. Each is a minute's distance from a straight line of prices.
-    void changeMovements (MinuteValues& movements) const
+    // Changes how far a price is from a straight line in each minute: makes its random distances smaller, and adds the movement of the first hour.
+    void changeMovements (MinuteValues& distances) const
     {
         for (size_t m = lastMinute; m > 0; --m)          // backwards, as each minute needs the old value of the minute before
         {
-            const double latestStep = movements[m] - movements[m - 1];       // mostly reduced less than earlier steps
-            movements[m] = makeSmaller (movements[m], latestStep, int (m)) + movementInFirstHour (int (m));
+            const double latestStep = distances[m] - distances[m - 1];
+            distances[m] = makeSmaller (distances[m], latestStep, int (m)) + movementInFirstHour (int (m));
         }
     }
 };
@@ -149,7 +149,7 @@ struct DayPlan
     double highest, lowest;              // of all prices that a minute has had while the plan was made
     void setPriceAndWidenRange (int minute, double p) { prices[size_t (minute)] = p; highest = std::max (highest, p); lowest = std::min (lowest, p); }
     int firstMinuteAway = 0, returnsToLimit = tradingMinutesPerDay;      // minutes; before and after, the share stands at its limit
-    double averagePriceOf (size_t minute) const { return 0.5 * (prices[minute] + prices[minute - 1]); }
+    double averagePriceOf (size_t m) const { return isAuction (static_cast<int> (m)) ? prices[m] : 0.5 * (prices[m] + prices[m - 1]); }
     std::span<double> pricesAwayFromLimit() { return { prices.begin() + firstMinuteAway, prices.begin() + returnsToLimit }; }
     bool isAtLimit (size_t minute) const { return minute < size_t (firstMinuteAway) || minute >= size_t (returnsToLimit); }
 };
@@ -202,9 +202,9 @@ static DayPlan makeRandomMovements (uint64_t seed, const IntradayShape& market)
 static void visitPrice (int target, Range firstMinutes, uint64_t random, DayPlan& plan)
 {
     const int duration = pickFrom (minutesOfVisit, random), firstMinute = pickFrom (firstMinutes, random >> 16);
-    const double distance = target - plan.prices[size_t (firstMinute + duration / 2)];
+    const double distanceInMiddle = target - plan.prices[size_t (firstMinute + duration / 2)];
     for (int m = 0; m <= duration; ++m)
-        plan.setPriceAndWidenRange (firstMinute + m, plan.prices[size_t (firstMinute + m)] + heightOfArc (m, duration, distance));
+        plan.setPriceAndWidenRange (firstMinute + m, plan.prices[size_t (firstMinute + m)] + heightOfArc (m, duration, distanceInMiddle));
 }
 static void visitHigh (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.high, firstMinutes, seed >> 8, plan); }
 static void visitLow (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.low, firstMinutes, seed >> 16, plan); }
@@ -231,12 +231,12 @@ static void addHighAndLowAfterFirstHour (const DayBar& bar, uint64_t seed, const
         visitLow (bar, afternoon, seed, plan);
 }
 
-// Stretches the prices of a simulated day moderately towards its highest and lowest price. Those still beyond are reflected into the range.
+// Stretches the planned prices of a simulated day moderately, so that they come near its highest and lowest price, but never lie beyond.
 static void stretchToHighAndLow (const DayBar& bar, DayPlan& plan)
 {
     const int upper = higherOfOpenAndClose (bar), lower = lowerOfOpenAndClose (bar);
-    const double stretchAbove = moderateStretch (bar.high - upper, plan.highest - upper);
-    const double stretchBelow = moderateStretch (lower - bar.low, lower - plan.lowest);
+    const double stretchAbove = moderateStretchFromTo (plan.highest - upper, bar.high - upper);
+    const double stretchBelow = moderateStretchFromTo (lower - plan.lowest, lower - bar.low);
     for (auto& price : plan.prices)
     {
         if (price > upper)
@@ -247,12 +247,12 @@ static void stretchToHighAndLow (const DayBar& bar, DayPlan& plan)
     }
 }
 
-// Copies prices into fewer minutes by leaving some out, but keeps the largest move away from `limit`.
-static void squeeze (std::span<const double> prices, int limit, std::span<double> fewerMinutes)
+// Copies prices into fewer minutes by leaving some out, but keeps the one that is farthest from the day's price limit.
+static void squeeze (std::span<const double> prices, int priceLimit, std::span<double> fewerMinutes)
 {
     for (size_t m = 0; m < fewerMinutes.size(); ++m)
         fewerMinutes[m] = prices[m * prices.size() / fewerMinutes.size()];
-    const auto distance = [&] (double price) { return std::abs (price - limit); };
+    const auto distance = [&] (double price) { return std::abs (price - priceLimit); };
     const auto farthest = static_cast<size_t> (std::ranges::max_element (prices, {}, distance) - prices.begin());
     fewerMinutes[farthest * fewerMinutes.size() / prices.size()] = prices[farthest];
 }
@@ -266,19 +266,19 @@ static std::vector<double> pricesUntilLimit (int limit, const MinuteValues& pric
 }
 static std::vector<double> allButLastPrice (const MinuteValues& prices) { return { prices.begin(), prices.end() - 1 }; }
 
-// Lets a simulated share that closes at its price limit stand there all day, except for some minutes in a row, which may be the first ones.
+// Lets a simulated share that closes at its price limit stand there all day, except for some minutes. The planned prices are squeezed into these.
 static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     constexpr int latestToLeave = 89, fewestMinutesAway = 8, longestBreak = 48;
     const auto random = randomForLimit (seed);
-    const bool opensAtLimit = bar.open == bar.close, squeezesWholeDay = opensAtLimit || random % 4 == 0;
-    const std::vector<double> pricesToSqueeze = squeezesWholeDay ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
+    const bool opensAtLimit = bar.open == bar.close, usesWholePlan = opensAtLimit || random % 4 == 0;
+    const std::vector<double> plannedPrices = usesWholePlan ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
     plan.firstMinuteAway = opensAtLimit ? randomUpTo (latestToLeave, random) : openingAuction;
-    const bool isAwayFromStart = plan.firstMinuteAway == openingAuction;
-    const int mostMinutesAway = isAwayFromStart ? std::max (fewestMinutesAway, static_cast<int> (pricesToSqueeze.size())) : longestBreak;
+    const bool isAwayFromStart = plan.firstMinuteAway == openingAuction;         // then it may reach the limit as late as planned
+    const int mostMinutesAway = isAwayFromStart ? std::max (fewestMinutesAway, static_cast<int> (plannedPrices.size())) : longestBreak;
     plan.returnsToLimit = plan.firstMinuteAway + pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, randomFraction (randomBits (random)));
     plan.prices.fill (bar.close);
-    squeeze (pricesToSqueeze, bar.close, plan.pricesAwayFromLimit());
+    squeeze (plannedPrices, bar.close, plan.pricesAwayFromLimit());
 }
 
 // Makes up the prices of a simulated day: a straight line from open to close, with random movements around it.
@@ -291,16 +291,16 @@ static void makePrices (const DayBar& bar, DayPlan& plan)
 }
 static void makeUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { makePrices (bar, plan); addMissingHighAndLow (bar, seed, plan); }
 
-// Makes up the prices of a day that shows users large moves in its first hour.
+// Makes up the prices of a day that shows users large moves in its first hour: the largest if the day reaches its upper price limit.
 static void makeLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     const FirstHour firstHour { bar, seed };
     firstHour.changeMovements (plan.movements);
     makePrices (bar, plan);
     if (firstHour.dayReachesLimit)
-        addMissingHighAndLow (bar, seed, plan);          // seldom needed, as the first hour mostly reaches the day's high and low
+        addMissingHighAndLow (bar, seed, plan);          // seldom missing after such large moves
     else
-        addHighAndLowAfterFirstHour (bar, seed, firstHour, plan);        // the first hour may have stopped just before the high or low
+        addHighAndLowAfterFirstHour (bar, seed, firstHour, plan);        // smaller moves may stop just before them
 }
 
 // Makes up the price of each minute of a simulated day, from its open to its close.
@@ -331,32 +331,33 @@ static DayAverage averageOf (const MinuteValues& prices, const MinuteValues& vol
 }
 
 // Changes the average price of a day's trades by about `change`, by giving more volume to minutes whose prices are in that direction.
-static void changeAverage (double change, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
+static void changeVolumes (double change, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
 {
     const auto distance = [&] (size_t minute) { return prices[minute] - average.price; };
-    double addedMoney = 0;                               // paid above the average price, if each volume is multiplied by 1 + distance
+    const auto addedVolume = [&] (size_t minute) { return volumes[minute] * distance (minute); };        // if a volume is multiplied by 1 + distance
+    double addedMoney = 0;                               // what the added volume costs above the average price
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        addedMoney += volumes[m] * distance (m) * distance (m);
+        addedMoney += addedVolume (m) * distance (m);
     if (addedMoney < 0.001 * average.volume)
         return;                                          // all prices are nearly the same
-    const double wantedMoney = change * average.volume, growthPerDistance = wantedMoney / addedMoney;
+    const double wantedMoney = change * average.volume, neededPart = wantedMoney / addedMoney;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        volumes[m] *= std::clamp (1 + growthPerDistance * distance (m), 0.4, 2.5);
+        volumes[m] *= std::clamp (1 + neededPart * distance (m), 0.4, 2.5);
 }
 
 // Moves volume between the minutes of a simulated day until the average price of its trades is nearly right.
 static void meetAveragePrice (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
 {
     const double rightPrice = ratio (bar.amount, bar.lots);
-    auto averagePrices = plan.prices;                    // right for the two auctions: all their trades have the same price
-    for (size_t m = openingAuction + 1; m < closingAuction; ++m)
+    MinuteValues averagePrices;
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
         averagePrices[m] = plan.averagePriceOf (m);
     for (int attempt = 0; attempt < 24; ++attempt)
     {
         const auto average = averageOf (averagePrices, volumes);
         if (std::abs (rightPrice - average.price) < toleranceFor (bar))
             return;
-        changeAverage (rightPrice - average.price, average, averagePrices, volumes);
+        changeVolumes (rightPrice - average.price, average, averagePrices, volumes);
     }
 }
 
@@ -389,7 +390,7 @@ static MinuteValues makeVolumeWeights (const DayBar& bar, DayPath::Kind kind, co
     return volumes;
 }
 
-// How many lots are a given part of the day's lots: at least one, but the last of several is always left for the closing auction.
+// Rounds a part of a day's lots down to whole lots, but at least to one. If the day has several, one always stays for the closing auction.
 static int64_t lotsUntil (double partOfDay, int64_t lotsOfDay)
 {
     if (lotsOfDay < 2)
@@ -437,7 +438,7 @@ int DayPath::makeUpPrice (const DayBar& bar, uint64_t seed, const IntradayShape&
     return minute == openingAuction ? bar.open : roundIntoRange (bar, plan.prices[size_t (minute)]);
 }
 
-// Lets the price of a minute go a little beyond its first and last one.
+// Raises the highest price of a minute a little, and lowers its lowest one, within the range of the day.
 static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
 {
     const int littleWay = 1 + (bar.high - bar.low) / 60;
@@ -448,12 +449,12 @@ static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
 // Lets one busy minute of a simulated day reach its highest price, and one its lowest, unless the day opens or closes there.
 static void reachExtremes (const DayBar& bar, std::span<Minute> minutes)
 {
-    const auto& busiest = *std::ranges::max_element (minutes, {}, &Minute::lots);
-    auto atLeastOneBusyMinute = minutes | std::views::filter ([&] (const Minute& minute) { return isBusy (minute) || &minute == &busiest; });
+    const auto& busiest = *std::ranges::max_element (minutes, {}, &Minute::lots);        // counts as busy even if no minute is
+    auto busyMinutes = minutes | std::views::filter ([&] (const Minute& minute) { return isBusy (minute) || &minute == &busiest; });
     if (bar.high > higherOfOpenAndClose (bar))
-        std::ranges::max_element (atLeastOneBusyMinute, {}, &Minute::high)->high = bar.high;
+        std::ranges::max_element (busyMinutes, {}, &Minute::high)->high = bar.high;
     if (bar.low < lowerOfOpenAndClose (bar))
-        std::ranges::min_element (atLeastOneBusyMinute, {}, &Minute::low)->low = bar.low;
+        std::ranges::min_element (busyMinutes, {}, &Minute::low)->low = bar.low;
 }
 
 // Gives each minute of a simulated day its last, highest and lowest price.
@@ -468,7 +469,7 @@ static void placePrices (const DayBar& bar, const DayPlan& plan, uint64_t seed, 
         setOnlyPrice (minute.lots > 0 ? roundIntoRange (bar, plan.prices[m]) : priceBefore, minute);
         if (isBusy (minute))                             // it has several trades, and may begin at the price before
             includePrice (priceBefore, minute);
-        if (isVeryBusyAwayFromLimit (bar, minute))
+        if (isVeryBusy (minute) && ! staysAtPriceLimit (bar, minute))
             widenRange (bar, randomBits (seed, m), minute);
     }
     reachExtremes (bar, withoutAuctions (minutes));
@@ -487,7 +488,7 @@ static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
     }
 }
 
-// Estimates each minute's turnover from its prices. Returns by how much their sum must change to be that of the day, and by how much it can.
+// Estimates each minute's turnover from its prices. Returns how much their sum lacks (below 0: has too much), and how far it can change that way.
 static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
 {
     MissingMoney missing { .amount = bar.amount };
@@ -534,7 +535,7 @@ static double moveLotsBetween (const PricedMinute& giver, const PricedMinute& ta
 static void changeTurnoverByMovingLots (int64_t wantedChange, Minutes& minutes)
 {
     const bool isCheapestFirst = wantedChange > 0;
-    const auto sorted = sortByPrice (withoutAuctions (minutes), isCheapestFirst);
+    const auto sorted = sortByPrice (withoutAuctions (minutes), isCheapestFirst);        // pointers to the minutes
     double changeLeft = std::abs (static_cast<double> (wantedChange));
     for (int giver = 0, taker = static_cast<int> (sorted.size()) - 1; giver < taker && changeLeft > 0; ++giver, --taker)
         changeLeft -= moveLotsBetween (sorted[size_t (giver)], sorted[size_t (taker)], changeLeft);
@@ -546,24 +547,24 @@ static int64_t changeTurnover (int64_t wantedChange, double partOfPossible, Minu
     for (auto& minute : minutes)
     {
         const auto allowed = static_cast<int64_t> (partOfPossible * static_cast<double> (possibleChange (minute, wantedChange > 0)));
-        const auto change = smallerChange (allowed, wantedChange);
+        const auto change = nearerToZero (allowed, wantedChange);        // all three are negative if the turnover must fall
         minute.amount += change;
         wantedChange -= change;
     }
     return wantedChange;
 }
 
-// Makes up how much money was paid in each minute of a simulated day. Returns how much of the day's turnover no minute could take.
+// Makes up how much money was paid in each minute of a simulated day. Returns what is left of the day's turnover because it fits no minute's prices.
 static int64_t placeAmountsByPrice (const DayBar& bar, Minutes& minutes)
 {
-    auto missing = estimateAmounts (bar, minutes);
+    auto missing = estimateAmounts (bar, minutes);       // also sets the amounts of the minutes
     for (int attempt = 0; attempt < 20 && isMoreThanPricesAllow (missing); ++attempt)
     {
-        const auto addedAfterLoop = missing.allowedByPrices / 2;         // a safe part of what can be added without moving lots
-        changeTurnoverByMovingLots (missing.amount - addedAfterLoop, minutes);
+        const auto addedAfterLoop = missing.allowedByPrices / 2;         // half of what the minutes can take at their prices
+        changeTurnoverByMovingLots (missing.amount - addedAfterLoop, minutes);           // to minutes where a lot costs more, or less
         missing = estimateAmounts (bar, minutes);
     }
-    const auto restFromRounding = changeTurnover (missing.amount, partOfPossible (missing), minutes);   // the same part in each minute
+    const auto restFromRounding = changeTurnover (missing.amount, partOfPossible (missing), minutes);   // each takes the same part of what it can
     return changeTurnover (restFromRounding, 1, minutes);                // as much as possible in the first minutes
 }
 
@@ -578,7 +579,7 @@ DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& ma
     if (kind == Kind::index)
         placeAmountsByVolume (bar, minutes);
     else
-        amountOfNoMinute = placeAmountsByPrice (bar, minutes);           // the part of the day's turnover that fits into no minute
+        amountLeftOver = placeAmountsByPrice (bar, minutes);             // what the day's trades can't have cost at their prices
 }
 
 // Estimates the highest and lowest price of a minute, so that its first, last and average price lie between them.
@@ -614,15 +615,13 @@ DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint6
     bar.units.sharesPerLot = 1;
     DayPath day;
     day.seed = seed;
-    int latestPrice = bar.units.yuanToSteps (rows.front().close);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = day.minutes[size_t (m)];
-        minute.last = latestPrice;
+        minute.last = m > 0 ? day.minutes[size_t (m - 1)].last : bar.units.yuanToSteps (rows.front().close);     // stays if nothing was traded
         for (const auto& row : rowsOfMinute (rows, midnightOf (bar.day), m))
             addRow (row, bar.units, minute);
         estimateRange (day.firstPriceOf (m), minute);
-        latestPrice = minute.last;
     }
     day.writeTotals (bar);
     return day;
@@ -645,7 +644,7 @@ void DayPath::writeTotals (DayBar& bar) const
         bar.lots += minute.lots;
         bar.amount += minute.amount;
     }
-    bar.amount += amountOfNoMinute;                      // keeps the day's turnover as a price file gives it, even if it doesn't fit the prices
+    bar.amount += amountLeftOver;                        // belongs to the day's turnover, but to none of its minutes
 }
 
 // What the trades of a minute add up to. Without trade, the minute keeps `firstPrice`.
@@ -669,23 +668,23 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
 {
     SlotTrades trades;
     day.fillTrades (now.minute, trades);
-    const auto latest = trades.begin() + std::max (0, now.threeSecondSlots - 1);
-    const auto old = *latest;                            // may have lots at several prices; from now on, all count at the last one
+    const auto latest = trades.begin() + std::max (0, now.threeSecondSlots - 1);         // of the three seconds that have just ended
+    const auto old = *latest;                            // if its lots had several prices, all now count at the last one
     const auto allLots = old.lots + static_cast<uint32_t> (lots);
     *latest = { .lastPrice = price, .otherPrice = old.lastPrice, .lots = allLots, .lotsAtOtherPrice = old.lots };
     std::fill (latest + 1, trades.end(), SlotTrade());
     return trades;
 }
 
-// The same simulated day after a user has traded. Later prices go on from his.
+// The same simulated day after a user has traded. Later prices rise or fall by as much as his price differs from the one without his trade.
 DayPath DayPath::addTradeAndUpdateBar (Progress now, int price, int64_t lots, DayBar& bar) const
 {
     const auto trades = addManualTrade (*this, now, price, lots);
-    const int priceWithoutTrade = minutes[size_t (now.minute)].last;
+    const int changeOfLaterPrices = price - minutes[size_t (now.minute)].last;
     auto newDay = *this;
     newDay.minutes[size_t (now.minute)] = minuteOf (trades, price);
     newDay.minutesWithManualTrade[now.minute] = trades;
-    newDay.changePricesAfter (now.minute, price - priceWithoutTrade, bar.lowerLimit, bar.upperLimit);
+    newDay.changePricesAfter (now.minute, changeOfLaterPrices, bar.lowerLimit, bar.upperLimit);
     newDay.writeTotals (bar);
     return newDay;
 }
@@ -695,10 +694,10 @@ static void changePrices (int priceChange, int lowerLimit, int upperLimit, Minut
 {
     for (auto* price : { &minute.last, &minute.high, &minute.low })
         *price = std::clamp (*price + priceChange, lowerLimit, upperLimit);
-    minute.amount = nearestPossibleAmount (minute.amount + int64_t { priceChange } * minute.lots, minute);
+    minute.amount = nearestPossibleAmount (minute.amount + int64_t { priceChange } * minute.lots, minute);       // amounts are prices times lots
 }
 
-// Changes the prices of a day's later minutes after a user has traded. What users had traded in these minutes is forgotten.
+// Changes the prices of a day's later minutes after a user's trade. If another user's trade in a later minute was processed first, it is forgotten.
 void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, int lowerLimit, int upperLimit)
 {
     const auto firstForgotten = minutesWithManualTrade.upper_bound (minuteOfTrade);

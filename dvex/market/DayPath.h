@@ -93,7 +93,7 @@ private:
 
     std::array<Minute, tradingMinutesPerDay> minutes {};
     uint64_t seed = 0;
-    int64_t  amountOfNoMinute = 0;                       // what the day's lots can't have cost at its prices: a file may say so
+    int64_t  amountLeftOver = 0;                         // what the day's lots can't have cost at its prices: a file may say so
     std::map<int, SlotTrades> minutesWithManualTrade;
 };
 
