@@ -30,7 +30,7 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
         bar.*field = areFlowsKnown ? bar.*field + next.*field : unknownFlow;
 }
 
-// Sets the average price of a bar. If nobody paid its prices, as with an index, it is the average of the four prices.
+// Sets a bar's average price. Index points, and prices changed by an adjustment, were never paid: they get the average of the four prices.
 void setAveragePrice (v1::HisQuote& bar, const v1::ObjInfo& security, Adjustment adjustment = Adjustment::none)
 {
     const bool werePricesPaid = ! security.isIndex() && adjustment == Adjustment::none && bar.volume > 0;
@@ -69,22 +69,17 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& n
     return share != nullptr ? daysOfShare (*share, now, first) : daysOfBlock (directory.findBlock (info.code), now, first, withToday, exactDays);
 }
 
-// What a simulated share has done today until now. The whole day, with all that will only happen later, is made up beforehand.
+// What has been traded of a simulated share today up to now. `simulatedDay` is the whole day up to its close, which is made up beforehand.
 Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& simulatedDay, const Present& present) const
 {
     const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::withFlows);
     if (! now.opened)
         return {};
-    Day today { .bar = simulatedDay, .hasFlows = areFlowsKnown (share, present.day, present) };
-    today.bar.open = now.open;
-    today.bar.high = now.high;
-    today.bar.low = now.low;
-    today.bar.close = now.last;
-    today.bar.lots = now.lots;
-    today.bar.amount = now.amount;
-    today.flows = flowsInYuan (now, simulatedDay.units);
-    today.afterHours = quotes.afterHours (share, simulatedDay, present.afterHoursMinutes);
-    return today;
+    const Units& units = simulatedDay.units;             // in which prices and volumes are counted
+    const DayBar barUntilNow { .day = present.day, .traded = true, .units = units, .previousClose = simulatedDay.previousClose,
+                               .open = now.open, .high = now.high, .low = now.low, .close = now.last, .lots = now.lots, .amount = now.amount };
+    return { .bar = barUntilNow, .flows = flowsInYuan (now, units), .hasFlows = areFlowsKnown (share, present.day, present),
+             .afterHours = quotes.afterHours (share, simulatedDay, present.afterHoursMinutes) };
 }
 
 // What was traded of a share on a past day, and how much money flowed into and out of it if this is wanted.
@@ -102,7 +97,7 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
 {
     std::vector<Day> list;
     for (const auto& bar : model.days (share, first, present.day))
-        if (bar.traded && isWholeDayKnown (share, bar.day, present))
+        if (bar.traded && isDayOver (share, bar.day, present))
             list.push_back (pastDay (share, bar, areFlowsKnown (share, bar.day, present)));
         else if (bar.traded)
             list.push_back (dayUntilNow (share, bar, present));
@@ -125,10 +120,10 @@ static BlockDay blockDayUntilNow (const BlockDays& blocks, int indexOrSector, co
 static bool includes (DaySpan days, int day) { return day >= days.first && day <= days.last; }
 static bool hasPricesOfToday (const BlockDays& b, int block, const Present& now) { return ! b.isFromFile (block) && now.progress.minute > 0; }
 
-// The days of an index from `first` to yesterday, or to today if this is wanted. Highest and lowest points are exact on `exactDays` only.
+// The days of a block (an index or a sector) from `first` to yesterday or, if wanted, to today. Highs and lows are exact on `exactDays` only.
 std::vector<Charts::Day> Charts::daysOfBlock (int indexOrSector, const Present& present, int first, bool withToday, DaySpan exactDays) const
 {
-    auto blockDays = blocks.days (indexOrSector, first, present.day, exactDays);
+    auto blockDays = blocks.days (indexOrSector, first, present.day, exactDays);         // only days that are over
     if (withToday && hasPricesOfToday (blocks, indexOrSector, present))
         blockDays.push_back (blockDayUntilNow (blocks, indexOrSector, present, includes (exactDays, present.day)));
     std::vector<Day> list;
@@ -137,7 +132,7 @@ std::vector<Charts::Day> Charts::daysOfBlock (int indexOrSector, const Present& 
     return list;
 }
 
-struct PriceDrop { int day = 0; double partLeft = 1; };  // of the price, after a dividend or new shares
+struct PriceDrop { int day = 0; double remainingPart = 1; };     // of the price, after a dividend or new shares
 
 // Which bars somebody asks for, and how dividends changed their prices.
 struct Charts::Question
@@ -145,7 +140,7 @@ struct Charts::Question
     const v1::ObjInfo& info;
     const Present& present;
     const BarRequest& request;
-    int oldestDay = 0;                                   // there are no bars before it
+    int firstDayWithBar = 0;
     std::vector<PriceDrop> dropsAfterDividends;
     int lastDay() const { return std::min (present.day, tradingDayNumber (request.before - 1)); }
     bool isEnough (size_t barCount) const { return barCount > request.count; }           // one more tells that there are earlier ones
@@ -155,16 +150,16 @@ struct Charts::Question
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// The days on which a chart needs the exact highest and lowest points of an index. If each bar is a day, the request says how many.
+// On which days a chart needs the exact highest and lowest points of an index. If each bar is a day, only the newest bars need them.
 DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
 {
     if (request.period > dayPeriod)
         return { firstDay, lastDay() };
-    const auto finishedDays = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));     // without today
-    if (finishedDays == 0)
-        return {};                                       // no exact prices are wanted, not even today's
-    const int lastFinishedDay = std::min (present.day - 1, lastDay());
-    return { lastFinishedDay - finishedDays + 1, lastDay() };            // and today, if the chart shows it
+    const auto dayCount = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
+    if (dayCount == 0)
+        return {};
+    const int lastCountedDay = std::min (present.day - 1, lastDay());    // today isn't counted, but included if the chart shows it
+    return { lastCountedDay - dayCount + 1, lastDay() };
 }
 
 // Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.
@@ -183,9 +178,9 @@ double Charts::Question::priceFactorOn (int day) const
     {
         const bool isOldPrice = day < drop.day;
         if (isOldPrice && areOldPricesLowered)
-            factor *= drop.partLeft;
+            factor *= drop.remainingPart;
         if (! isOldPrice && areNewPricesRaised)
-            factor /= drop.partLeft;
+            factor /= drop.remainingPart;
     }
     return factor;
 }
@@ -241,14 +236,14 @@ static v1::HisQuote withoutRunningTotals (v1::HisQuote minute, const v1::HisQuot
     return minute;
 }
 
-// Joins the minutes of a day to longer bars. The first minute is the opening auction, which gets no bar of its own.
+// Joins the minutes of a day to longer bars. The first minute is the opening auction, which is added to the first bar.
 static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, size_t minutesPerBar)
 {
     if (minutes.size() < 2)
         return {};
-    std::vector<v1::HisQuote> bars { minutes[0] };
+    std::vector<v1::HisQuote> bars { minutes[0] };       // the auction: the minutes of the first bar are added to it
     size_t lastMinuteOfBar = minutesPerBar;
-    for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)     // the auction is one of these minutes, trade after the close isn't
+    for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)     // minutes after the close are left out
     {
         const auto minute = withoutRunningTotals (minutes[m], minutes[m - 1]);
         if (m <= lastMinuteOfBar)
@@ -318,16 +313,16 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int firstDay, const Question& qu
     return bars;
 }
 
-// Estimates on which day the bars of a chart begin. It is rather too early than too late, as a share may not have been traded for some time.
+// Estimates from which day on a chart has enough bars, rather too early than too late. The first bar may be incomplete and doesn't count.
 int Charts::estimateFirstDay (const Question& question) const
 {
     constexpr int mostDaysPerBar[] = { 1, 5, 23, 66 };   // trading days in a day, a week, a month and a quarter
-    constexpr int longestSuspension = 70;
+    constexpr int longestSuspension = 70;                // a share may be without trade for so many days
     constexpr size_t mostBars = 5000;
     const int barCount = static_cast<int> (std::min (question.request.count, mostBars));
     const int daysPerBar = mostDaysPerBar[question.request.period - dayPeriod];
     const bool isShare = directory.findShare (question.info.code) != nullptr;
-    const int spareDays = isShare ? longestSuspension : daysPerBar + 1;          // room for an incomplete first bar
+    const int spareDays = isShare ? longestSuspension : daysPerBar + 1;          // an index is traded every day: one more bar is enough
     return question.lastDay() - barCount * daysPerBar - spareDays;
 }
 
@@ -342,14 +337,14 @@ static void removeIncompleteFirstBar (std::vector<v1::HisQuote>& bars, int perio
 std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
 {
     const int firstDay = estimateFirstDay (question);
-    if (firstDay > question.oldestDay)
+    if (firstDay > question.firstDayWithBar)
     {
         auto newestBars = longBarsFrom (firstDay, question);
         removeIncompleteFirstBar (newestBars, question.request.period);
         if (question.isEnough (newestBars.size()))
             return newestBars;
     }
-    return longBarsFrom (question.oldestDay, question);
+    return longBarsFrom (question.firstDayWithBar, question);
 }
 
 // Finds when dividends and new shares lowered the price of a share after the first day of its chart.
@@ -357,20 +352,20 @@ static std::vector<PriceDrop> findDropsAfterDividends (const DailyModel& model, 
 {
     std::vector<PriceDrop> drops;
     for (const auto& payout : model.exRights (share, firstDay + 1, lastDay))
-        drops.push_back ({ .day = payout.day, .partLeft = findDay (model, share, payout.day).exRightsFactor });
+        drops.push_back ({ .day = payout.day, .remainingPart = findDay (model, share, payout.day).exRightsFactor });
     return drops;
 }
 
-// Makes the bars of a chart, and some earlier ones if there are any. An adjustment removes the drops in price after dividends.
+// Makes the bars that a chart asks for and, if there are older ones, at least one of these: it tells the caller that the chart can go further back.
 std::vector<v1::HisQuote> Charts::barsAndSomeEarlier (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
     if (request.period < 0 || request.period > quarterPeriod)
         return {};
-    const int oldestDay = firstDayInCharts (model.fixedHistory(), info.code, present.day);
-    Question question { .info = info, .present = present, .request = request, .oldestDay = oldestDay, .dropsAfterDividends = {} };
+    const int firstDayWithBar = firstDayInCharts (model.fixedHistory(), info.code, present.day);
+    Question question { .info = info, .present = present, .request = request, .firstDayWithBar = firstDayWithBar, .dropsAfterDividends = {} };
     const auto* share = directory.findShare (info.code);
-    if (share != nullptr && request.adjustment != Adjustment::none)
-        question.dropsAfterDividends = findDropsAfterDividends (model, *share, oldestDay, present.day);
-    return request.period < dayPeriod ? intradayBars (question) : longBars (question);          // both add some earlier bars
+    if (share != nullptr && request.adjustment != Adjustment::none)      // an adjustment removes the drops in price after dividends
+        question.dropsAfterDividends = findDropsAfterDividends (model, *share, firstDayWithBar, present.day);
+    return request.period < dayPeriod ? intradayBars (question) : longBars (question);
 }
 } // namespace market

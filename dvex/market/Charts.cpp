@@ -14,7 +14,6 @@ constexpr Units unitsOfIndices { .stepsPerYuan = 100 };
 enum RandomNumbers : uint64_t { forLeadingLine = 0x11, forMinutesOfIndex = 0x72 };
 
 int afterHoursMinutesOn (int day, const Present& now) { return day == now.day ? now.afterHoursMinutes : afterHoursMinutesPerDay; }
-bool areKnown (const Flows& flows) { return flows != Flows(); }
 bool isVolumeKnown (const DayBar& bar) { return bar.lots > 0; }
 double volumeOf (const Minute& minute) { return minute.lots; }
 double volumeOf (const BlockMinute& minute) { return static_cast<double> (minute.volume); }
@@ -22,8 +21,6 @@ v1::MinHead headOf (const std::string& code, const DayBar& bar) { return { code,
 
 // Only the main indices have a leading line, in which all shares weigh the same, and a trend line.
 bool isMainIndex (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
-
-double yuanAddedToTotal (int64_t total, int64_t added, const Units& units) { return units.amountToYuan (total + added) - units.amountToYuan (total); }
 
 auto withoutOpeningAuction (std::vector<v1::HisQuote>& minutes) { return std::span (minutes).subspan (1); }
 double nextAverage (double average, double price, int minuteCount) { return average + (price - average) * 2 / (minuteCount + 1); }
@@ -78,7 +75,7 @@ struct AveragePrice
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
     : directory (d), model (m), shares (s), blocks (b), quotes (q) {}
 
-// What has been traded of a share in the running minute. At least the opening auction comes before it.
+// What has been traded of a share in the running minute. If this is nothing, its price is that of the minute before.
 static Minute runningMinute (const DayPath& day, Progress now)
 {
     SlotTrades tradesEveryThreeSeconds;
@@ -86,13 +83,13 @@ static Minute runningMinute (const DayPath& day, Progress now)
     const auto tradesUntilNow = std::span (tradesEveryThreeSeconds).first (static_cast<size_t> (now.threeSecondSlots));
     auto minute = minuteOf (tradesUntilNow, day.firstPriceOf (now.minute));
     if (minute.lots == 0)
-        minute.last = minute.high = minute.low = day[now.minute - 1].last;
+        minute.last = minute.high = minute.low = day[now.minute - 1].last;       // minute 0 is the opening auction, which never runs
     return minute;
 }
 
 static Minute minuteUntilNow (const DayPath& day, int number, Progress now) { return number < now.minute ? day[number] : runningMinute (day, now); }
 
-// Adds the minutes of a share up to now to its chart. Each amount is what a minute adds to the day's total, which avoids rounding errors.
+// Adds the minutes of a share up to now to its chart.
 static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now, std::vector<v1::HisQuote>& chart)
 {
     const int minuteCount = now.isMinuteRunning() ? now.minute + 1 : now.minute;
@@ -103,9 +100,10 @@ static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now
         const int open = minute.lots > 0 ? day.firstPriceOf (m) : minute.last;
         auto quote = quoteOf (minute, open, bar.units, endOfMinute (midnightOf (bar.day), m));
         quote.volume = bar.units.lotsToShares (minute.lots);
-        quote.amount = yuanAddedToTotal (amountSoFar, minute.amount, bar.units);
+        const double yuanBefore = bar.units.amountToYuan (amountSoFar);
         lotsSoFar += minute.lots;
         amountSoFar += minute.amount;
+        quote.amount = bar.units.amountToYuan (amountSoFar) - yuanBefore;        // a difference of totals, so that rounding errors don't add up
         const double averageInSteps = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
         quote.averagePrice = averageInSteps / bar.units.stepsPerYuan;
         chart.push_back (quote);
@@ -115,16 +113,16 @@ static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now
 // Fills in how much money has flowed into and out of a share by the end of each minute. The running minute has only a part of its flows.
 void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const
 {
-    FlowsByMinute flowCounter = shares.flowCounterAtOpening (share, bar);
+    FlowsByMinute flowsOfWholeMinutes = shares.flowCounterAtOpening (share, bar);
     Flows flowsSoFar {};
     int64_t amountSoFar = 0;
     for (int m = 0; m < std::ssize (chart); ++m)
     {
         const auto& wholeMinute = day[m];
-        flowCounter.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
-        const auto amountUntilNow = minuteUntilNow (day, m, now).amount;
-        flowsSoFar += scaledFlows (flowCounter.ofLatestMinute(), amountUntilNow, wholeMinute.amount);
-        amountSoFar += amountUntilNow;
+        flowsOfWholeMinutes.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
+        const auto amountOfMinute = minuteUntilNow (day, m, now).amount;         // less than that of the whole minute if it still runs
+        flowsSoFar += scaledFlows (flowsOfWholeMinutes.ofLatestMinute(), amountOfMinute, wholeMinute.amount);     // in proportion
+        amountSoFar += amountOfMinute;
         setFlows (chart[static_cast<size_t> (m)], flowsInYuan (flowsSoFar, bar.units, amountSoFar));  // rounded to add up to the amount
     }
 }
@@ -162,7 +160,7 @@ static void addTradeOfRunningMinute (DayByMinute& day)
     day.flowsSoFar.push_back (day.total->flows);         // money flows are kept as totals since the opening
 }
 
-// Turns the minutes of an index or a sector into records for a chart. Each minute opens at the price before it, or as close to that as it came.
+// Turns the minutes of an index or a sector into records for a chart. Each opens at the last price of the minute before, or as close as it came.
 static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minutes, int64_t midnight)
 {
     std::vector<v1::HisQuote> quotes;
@@ -170,8 +168,8 @@ static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minut
     for (size_t m = 0; m < minutes.size(); ++m)
     {
         const auto& minute = minutes[m];
-        const int priceBefore = m == 0 ? minute.last : minutes[m - 1].last;
-        const int open = std::clamp (priceBefore, minute.low, minute.high);
+        const int expectedOpen = m == 0 ? minute.last : minutes[m - 1].last;     // no minute comes before the first
+        const int open = std::clamp (expectedOpen, minute.low, minute.high);
         auto quote = quoteOf (minute, open, unitsOfIndices, endOfMinute (midnight, static_cast<int> (m)));
         quote.volume = minute.volume;
         quote.amount = static_cast<double> (minute.amount);
@@ -186,12 +184,13 @@ static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minut
 static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const DayByMinute& day, int64_t midnight)
 {
     auto chart = quotesOf (day.minutes, midnight);
+    const bool areFlowsKnown = day.total->flows != Flows();              // flows: how much money went into and out of its shares
     for (size_t m = 0; m < chart.size(); ++m)
     {
         if (isMainIndex (info.code))
             chart[m].leadingLine = unitsOfIndices.priceToYuan (day.minutes[m].equalWeightLast);
-        if (areKnown (day.total->flows))
-            setFlows (chart[m], day.flowsSoFar[m]);
+        if (areFlowsKnown)
+            setFlows (chart[m], day.flowsSoFar[m]);      // from the opening to the end of this minute
     }
     return chart;
 }
@@ -207,7 +206,7 @@ static DayPath makeUpMinutes (DayBar bar, uint64_t seed, const IntradayShape& sh
     return DayPath (bar, seed, shape, DayPath::Kind::index);
 }
 
-// Turns the minutes of an index or a sector into records for a chart. They only tell the volume if that of the day is known.
+// Turns the minutes of an index or a sector into records for a chart. If the volume of the day is unknown, theirs is, too.
 static std::vector<v1::HisQuote> quotesOf (const DayPath& minutes, const DayBar& day)
 {
     std::vector<v1::HisQuote> quotes;
@@ -215,7 +214,8 @@ static std::vector<v1::HisQuote> quotesOf (const DayPath& minutes, const DayBar&
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = minutes[m];
-        auto quote = quoteOf (minute, minutes.firstPriceOf (m), day.units, endOfMinute (midnightOf (day.day), m));
+        const int open = minutes.firstPriceOf (m);
+        auto quote = quoteOf (minute, open, day.units, endOfMinute (midnightOf (day.day), m));
         average.addMinute (minute);
         quote.averagePrice = average.get (day.units);
         if (isVolumeKnown (day))
@@ -240,18 +240,19 @@ static void makeUpLineOfAverageShare (std::vector<v1::HisQuote>& minutes, uint64
     }
 }
 
-// Splits the money that flowed into and out of an index over the minutes of a day, at random. More flows in while the price rises.
-static void makeUpFlows (std::vector<v1::HisQuote>& chart, uint64_t seed, const DayPath& minutes, const Flows& flowsOfDay)
+// Splits the money that flowed into and out of an index over the minutes of a day, at random. More flows in if a minute ends above its first price.
+static void splitFlows (std::vector<v1::HisQuote>& chart, uint64_t seed, const DayPath& minutes, const Flows& flowsOfDay)
 {
     FlowsByMinute flows (flowsOfDay);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        flows.addMinute (minutes[m], minutes.firstPriceOf (m), randomBits (seed, static_cast<uint64_t> (m)));
+        const auto& minute = minutes[m];                 // its last price, and how much was traded
+        flows.addMinute (minute, minutes.firstPriceOf (m), randomBits (seed, static_cast<uint64_t> (m)));
         setFlows (chart[static_cast<size_t> (m)], flows.soFar());
     }
 }
 
-// Makes up the minutes of an index or a sector for a day of which only the daily prices are known.
+// Makes up the minutes of a block (an index or a sector) from the prices of a day and, if known, the money that flowed in and out on that day.
 MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const
 {
     const auto& bar = day.bar;
@@ -259,28 +260,28 @@ MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& d
         return {};
     const auto seedOfIndex = model.seedFor (hashText (info.code));
     const auto seed = randomBits (seedOfIndex, forMinutesOfIndex, static_cast<uint64_t> (bar.day));
-    const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));
+    const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));        // they go a little with the whole market
     auto chart = quotesOf (minutes, bar);
     if (isMainIndex (info.code))
         makeUpLineOfAverageShare (chart, seed, bar.units.priceToYuan (bar.previousClose));
     if (hasKnownFlows (day))
-        makeUpFlows (chart, seed, minutes, day.flows);
+        splitFlows (chart, seed, minutes, day.flows);
     return { headOf (info.code, bar), std::move (chart) };
 }
 
 // Makes the minute chart of a share on a day: its prices, how much money flowed into and out of it, and the trade after the close.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);
+    const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);     // a file's last day stands for today
     if (! bar.traded)
         return {};
     const auto minutesOfDay = shares.minutesOfDay (share, bar);
-    const auto progress = isWholeDayKnown (share, day, present) ? wholeDay : present.progress;
+    const auto endOfChart = isDayOver (share, day, present) ? wholeDay : present.progress;       // the close, or now
     std::vector<v1::HisQuote> chart;
     chart.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
-    addShareMinutes (*minutesOfDay, bar, progress, chart);
-    if (areFlowsKnown (share, day, present))
-        fillShareFlows (share, bar, *minutesOfDay, progress, chart);
+    addShareMinutes (*minutesOfDay, bar, endOfChart, chart);
+    if (areFlowsKnown (share, day, present))             // not if the day is long ago, or the share is traded in foreign money
+        fillShareFlows (share, bar, *minutesOfDay, endOfChart, chart);
     if (share.isTradedAfterHours())
         addMinutesAfterHours (quotes, share, bar, afterHoursMinutesOn (day, present), chart);
     return { headOf (share.info->code, bar), std::move (chart) };
@@ -295,20 +296,21 @@ static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays&
     DayByMinute today { .total = total, .minutes = blocks.minutes (indexOrSector, present.day, now),
                         .flowsSoFar = blocks.flowsByMinute (indexOrSector, present.day, now.minute) };
     if (now.isMinuteRunning())
-        addTradeOfRunningMinute (today);                 // the running minute only has prices so far
-    return { headOf (info.code, dayOf (*total, present.day).bar), chartOf (info, today, present.midnight) };
+        addTradeOfRunningMinute (today);                 // what was traded today up to now, less the trade of earlier minutes
+    const double previousClose = unitsOfIndices.priceToYuan (total->previousClose);
+    return { { info.code, present.midnight, previousClose }, chartOf (info, today, present.midnight) };
 }
 
 // The prices of an index or a sector on a past day. If it didn't exist yet, nothing was traded.
 static BlockDay findPastDay (const BlockDays& blocks, int indexOrSector, int day, int today)
 {
     const DaySpan dayWithExactPrices { day, day };       // only one, because exact prices take long to find
-    const auto dayAndLaterOnes = blocks.days (indexOrSector, day, today, dayWithExactPrices);
+    const auto dayAndLaterOnes = blocks.days (indexOrSector, day, today, dayWithExactPrices);     // `days` always includes all later ones
     const bool existed = ! dayAndLaterOnes.empty() && dayAndLaterOnes.front().bar.day == day;
     return existed ? dayAndLaterOnes.front() : BlockDay();
 }
 
-// The prices of an index or a sector on a day, from a file. The newest day in the file is shown in place of today.
+// The prices of an index or a sector on a day, from a file. If the file ends before today, its newest day replaces today.
 static BlockDay findDayInFile (const BlockDays& blocks, int indexOrSector, int day, int today)
 {
     if (day < today)
@@ -318,18 +320,18 @@ static BlockDay findDayInFile (const BlockDays& blocks, int indexOrSector, int d
     return daysInFile.empty() ? BlockDay() : daysInFile.back();
 }
 
-// The minutes of an index or a sector on a day. Where they aren't known, they are made up from the prices of the day.
+// The minutes of an index or a sector on a day. Only those of today and yesterday are known: others are made up from the prices of the day.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const int indexOrSector = directory.findBlock (info.code);
-    if (blocks.isFromFile (indexOrSector))
+    if (blocks.isFromFile (indexOrSector))               // a file has the prices of each day, but no minutes
         return makeUpBlockMinutes (info, findDayInFile (blocks, indexOrSector, day, present.day));
     if (day == present.day)
         return blockMinutesUntilNow (info, blocks, indexOrSector, present);
     const auto pastDay = findPastDay (blocks, indexOrSector, day, present.day);
     if (! pastDay.bar.traded)
         return {};
-    if (const auto knownMinutes = blocks.fullDay (indexOrSector, day, present.day))
+    if (const auto knownMinutes = blocks.fullDay (indexOrSector, day, present.day))         // only of yesterday
         return { headOf (info.code, pastDay.bar), chartOf (info, *knownMinutes, midnightOf (day)) };
     return makeUpBlockMinutes (info, pastDay);
 }

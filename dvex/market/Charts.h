@@ -32,7 +32,7 @@ private:
     std::vector<Day> days (const v1::ObjInfo& info, const Present& now, int first, bool withToday, DaySpan exactDays = {}) const;
     Day dayUntilNow (const Share& share, const DayBar& barOfWholeDay, const Present& present) const;
     Day pastDay (const Share& share, const DayBar& bar, bool withFlows) const;
-    bool isWholeDayKnown (const Share& share, int day, const Present& present) const { return day < present.day || model.isFromFile (share); }
+    bool isDayOver (const Share& share, int day, const Present& present) const { return day < present.day || model.isFromFile (share); }
     // Whether it is known who bought and sold a share on a day. Of B shares, which are traded in foreign money, it never is.
     static bool areFlowsKnown (const Share& share, int day, const Present& now) { return ! share.isBShare() && day > now.day - flowDays; }
     std::vector<Day> daysOfShare (const Share& share, const Present& present, int first) const;

@@ -21,7 +21,8 @@ Clock::Clock (int64_t start, double newSpeed) : speed (withinLimits (newSpeed))
 {
     constexpr int daysOfPast = 300, daysOfFuture = 300;
     const int firstDay = daysOfPast, lastDay = static_cast<int> (allTradingDays().size()) - daysOfFuture;
-    const auto earliest = midnightOf (firstDay) + clock_times::dayChange, latest = midnightOf (lastDay);
+    const auto earliest = midnightOf (firstDay) + clock_times::dayChange;        // 9:00, when the exchange begins to show this day
+    const auto latest = midnightOf (lastDay);
     timeWhenSet = std::clamp (start == 0 ? latestMorning() : start, earliest, latest);
 }
 

@@ -48,7 +48,7 @@ double changingPercent (double from, double to, const Share& share, Trait figure
     const double randomNextYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year + 1)));
     const double random = std::lerp (randomThisYear, randomNextYear, report.quarter / 4.0);
     const double middle = (from + to) / 2 / 100, mostFromMiddle = (to - from) / 2 / 100;
-    return middle + mostFromMiddle * (2 * random - 1);
+    return middle + mostFromMiddle * (2 * random - 1);   // `from` percent if `random` is 0, `to` percent if it is 1
 }
 
 double rounded (double value) { return std::floor (value + 0.5); }
@@ -65,24 +65,24 @@ double Company::earningsYield (const Share& share, int year)
 }
 
 // What an ordinary company like this one earned in 2024, in yuan.
-static double usualProfit (const Share& share) { return share.usualPrice * share.totalShares * Company::earningsYield (share, 2024); }
+static double usualProfitIn2024 (const Share& share) { return share.usualPrice * share.totalShares * Company::earningsYield (share, 2024); }
 
 // What a simulated company would earn in a year if profits and losses didn't grow, in yuan. A loss is below 0.
-static double profitWithoutGrowth (const Share& share, int year, const DailyModel& model)
+static double profitOrLossWithoutGrowth (const Share& share, int year, const DailyModel& model)
 {
     if (share.losesEveryYear)
-        return usualProfit (share) * -lossRatioOfEveryYear;
-    return model.losesMoneyIn (share, year) ? usualProfit (share) * -lossRatioOfBadYear : usualProfit (share);
+        return usualProfitIn2024 (share) * -lossRatioOfEveryYear;
+    return model.losesMoneyIn (share, year) ? usualProfitIn2024 (share) * -lossRatioOfBadYear : usualProfitIn2024 (share);
 }
 
-// Makes up what a simulated company earns in a quarter, in yuan. A loss is below 0.
+// Makes up what a simulated company earns in a quarter, in yuan. In some years it makes a loss, which is below 0.
 double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
     constexpr double partsOfYear[] = { 0.22, 0.26, 0.28, 0.24 };
-    const double yearlyGrowth = share.losesEveryYear ? steadyLossGrowth : profitGrowthOf (share);
+    const double yearlyGrowth = share.losesEveryYear ? steadyLossGrowth : profitGrowthOf (share);     // steady losses all grow at one rate
     const double growthSince2024 = exponential (yearlyGrowth * (year - 2024));
     const double luck = 1 + fluctuationOf (share) * randomNormal (model.seedOf (share), forQuarter, static_cast<uint64_t> (year * 4 + quarter));
-    return rounded (profitWithoutGrowth (share, year, model) * partsOfYear[quarter - 1] * growthSince2024 * luck);
+    return rounded (profitOrLossWithoutGrowth (share, year, model) * partsOfYear[quarter - 1] * growthSince2024 * luck);
 }
 
 // The first and the last day on which a company may publish its report on a quarter.
@@ -136,23 +136,24 @@ static double totalOfGrowingLoss (double yearlyLoss, double growth, double years
 // By which factor a simulated company's equity at a time differs from that at the beginning of 2024. 2025.5 is the middle of 2025.
 static double equityGrowthSince2024 (const Share& share, double equityIn2024, double time, const DailyModel& model)
 {
-    const double yearsSince2024 = time - 2024, usualReturn = usualProfit (share) / equityIn2024;
+    const double yearsSince2024 = time - 2024, usualReturn = usualProfitIn2024 (share) / equityIn2024;
+    const double steadyLoss = lossRatioOfEveryYear * usualReturn;        // in 2024, as a part of the equity
     if (share.losesEveryYear)
-        return exponential (-totalOfGrowingLoss (lossRatioOfEveryYear * usualReturn, steadyLossGrowth, yearsSince2024));
+        return exponential (-totalOfGrowingLoss (steadyLoss, steadyLossGrowth, yearsSince2024));
     const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = lossRatioOfBadYear * usualReturn;
     double exponent = growthInGoodYear * yearsSince2024;                 // as if all years were good; below 0 before 2024
     const int yearOfTime = static_cast<int> (time), firstYear = std::min (2024, yearOfTime), lastYear = std::max (2024, yearOfTime);
-    for (int year = firstYear; year <= lastYear; ++year)                 // the years between 2024 and `time`, which may be earlier
-        if (model.losesMoneyIn (share, year))
-            exponent -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);     // a loss in place of the growth
+    for (int year = firstYear; year <= lastYear; ++year)
+        if (model.losesMoneyIn (share, year))            // a loss in place of the growth
+            exponent -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);     // the part is below 0 before 2024
     return exponential (exponent);
 }
 
 // Makes up the equity of a simulated company at the end of a quarter, in yuan: the money that belongs to its owners.
 static double equityAfter (const Share& share, int year, int quarter, const DailyModel& model)
 {
-    const double usualProfitInPercent = industryOf (share).equityReturn * profitabilityOf (share);       // of the equity
-    const double equityIn2024 = 100 * usualProfit (share) / usualProfitInPercent;
+    const double profitInPercentOfEquity = industryOf (share).equityReturn * profitabilityOf (share);
+    const double equityIn2024 = 100 * usualProfitIn2024 (share) / profitInPercentOfEquity;      // at 10 percent, it is 10 times the profit
     const double endOfQuarter = year + quarter / 4.0;
     return rounded (equityIn2024 * equityGrowthSince2024 (share, equityIn2024, endOfQuarter, model));
 }
@@ -185,7 +186,8 @@ Report Company::reportOn (const Share& share, int year, int quarter) const
 static double partOwed (const Share& share, const Report& report)
 {
     const auto& industry = industryOf (share);
-    const double factorOfCompany = isBank (industry) ? randomPercent (98, 102, share, Trait::debt) : randomPercent (60, 125, share, Trait::debt);
+    const double factorOfCompany = isBank (industry) ? randomPercent (98, 102, share, Trait::debt)       // 0.98 to 1.02
+                                                     : randomPercent (60, 125, share, Trait::debt);
     const double changeOverTime = isBank (industry) ? changingPercent (99.5, 100.5, share, Trait::debt, report)
                                                     : changingPercent (90, 110, share, Trait::debt, report);
     return std::min (0.95, industry.debt / 100 * factorOfCompany * changeOverTime);
