@@ -39,20 +39,17 @@ int64_t usualDayOfForecast (Occasion occasion, int64_t reportDay, uint64_t rando
     return timeOfDate (year, 11, 5 + randomBelow (8, random));
 }
 
-// From which day on analysts write about a year of a company. If it may lose money, they wait for its next report.
-int64_t earliestForecast (const Share& share, int year) { return share.mayLoseSomeYears ? Company::publishedOn (share, year, 1) + secondsPerDay : 0; }
-
 // Makes up on which trading day analysts write one of a year's forecasts: after a company's annual report, weeks later, in summer or in autumn.
 int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
 {
     if (occasion == autumn && random % 2 != 0)
         return never;
-    const auto earliestDay = earliestForecast (share, yearOf (reportDay));               // they may wait for the company's next report
-    auto day = usualDayOfForecast (occasion, reportDay, random);
-    if (occasion == weeksLater)                          // postponed if it is too early, so that there is a forecast each spring
-        day = std::max (day, earliestDay);
+    const auto usualDay = usualDayOfForecast (occasion, reportDay, random);
+    // Analysts wait for the next report of a company that may lose money. Earlier forecasts are left out, only that of `weeksLater` is postponed.
+    const auto earliestDay = share.mayLoseSomeYears ? Company::publishedOn (share, yearOf (reportDay), 1) + secondsPerDay : 0;
+    const auto day = occasion == weeksLater ? std::max (usualDay, earliestDay) : usualDay;
     const auto tradingDay = midnightOf (firstTradingDayFrom (day));
-    return tradingDay >= earliestDay ? tradingDay : never;
+    return tradingDay < earliestDay ? never : tradingDay;
 }
 
 // By what part a profit or loss has grown. Between a profit and a loss, only the sizes are compared.
@@ -99,12 +96,12 @@ void ShareFigures::addPriceEarnings (const Share& share, const DayBar& bar, int6
 // The price-earnings ratio on each day from `first` to the last finished one.
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int lastFinished) const
 {
-    const auto days = model.days (share, first, clock.present().day);
+    const auto days = model.days (share, first, clock.present().day);                    // up to today, even if today isn't finished
     std::vector<DayFigure> list;
     for (const auto& bar : days)
         if (bar.day <= lastFinished)
             addPriceEarnings (share, bar, midnightOf (bar.day), list);
-    // Charts multiply the last ratio by the change of today's price, so it has to count the reports that came out this morning.
+    // Until today is finished, charts multiply yesterday's ratio by the change of the price. So that ratio must count this morning's reports.
     if (! list.empty() && days.back().day > lastFinished)
         if (const double ratioThisMorning = ratioBeforeOpening (share, days.back()); ratioThisMorning != 0)
             list.back().value = ratioThisMorning;
@@ -209,11 +206,11 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
     const auto bars = model.days (*share, dayBefore, dayBefore);
     if (bars.empty())
         return {};
-    const double price = bars[0].units.priceToYuan (bars[0].lastPrice()), value = price * model.totalShares (*share, dayBefore);
-    const int dayOfLatestTrade = model.latestTradingDay (*share, dayBefore);
+    const double price = bars[0].units.priceToYuan (bars[0].lastPrice());                // that of the latest trade, which may be some days older
+    const double value = price * model.totalShares (*share, dayBefore);
     const auto report = companies.latestReport (*share, time);
     const auto multipleOf = [&] (double figure) { return figure != 0 ? value / figure : 0; };
-    return { .day = midnightOf (dayOfLatestTrade), .price = price, .value = value,
+    return { .day = midnightOf (model.latestTradingDay (*share, dayBefore)), .price = price, .value = value,
              .pe = multipleOf (report.profitOfFourQuarters), .pb = multipleOf (report.equity) };
 }
 
@@ -236,14 +233,14 @@ int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarte
     return share == nullptr ? 0 : companies.publishedOn (*share, year, quarter);
 }
 
-// The price-earnings ratio of a share on the latest days before `time`. The last one counts all reports published until `time`.
+// The price-earnings ratio of a share on the latest days before `time`.
 std::vector<DayFigure> ShareFigures::priceEarningsBefore (int64_t time, const Share& share, int count) const
 {
     const int lastDay = lastDayBefore (time), firstDay = firstDayOf (count, lastDay);
     std::vector<DayFigure> list;
     for (const auto& bar : model.days (share, firstDay, lastDay, DailyModel::Content::closesOnly))
     {
-        const auto timeOfReports = bar.day == lastDay ? time : midnightOf (bar.day);
+        const auto timeOfReports = bar.day == lastDay ? time : midnightOf (bar.day);     // the last ratio counts all reports known at `time`
         addPriceEarnings (share, bar, timeOfReports, list);
     }
     return list;
@@ -274,14 +271,14 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     return list;
 }
 
-// What part of a company's circulating shares foreign investors owned at the end of a day. It is unknown before the company was listed.
-// All days count with the latest number of shares, as new shares would otherwise look like purchases.
-DayHolding ShareFigures::holdingOn (const Share& share, int day, double circulatingShares) const
+// How many shares of a company foreign investors owned at the end of a day, also in percent. This is unknown before the company was listed.
+// `latestCirculatingShares` is the latest number of shares for earlier days, too, as new shares would otherwise look like purchases.
+DayHolding ShareFigures::holdingOn (const Share& share, int day, double latestCirculatingShares) const
 {
     if (day < model.listedDay (share))
         return { .percent = dvex::unknown };
     const double partHeld = buyers.northboundPart (share, day);
-    return { .day = midnightOf (day), .shares = std::floor (partHeld * circulatingShares), .percent = roundToHundredths (partHeld * 100) };
+    return { .day = midnightOf (day), .shares = std::floor (partHeld * latestCirculatingShares), .percent = roundToHundredths (partHeld * 100) };
 }
 
 // What foreign investors own of a share, and how this has changed.
@@ -312,7 +309,7 @@ std::vector<DayFigure> ShareFigures::debtByDay (const Share& share, int first, i
 {
     std::vector<DayFigure> debts;
     for (const auto& bar : model.days (share, first, last))
-        if (bar.traded || ! debts.empty())
+        if (bar.traded || ! debts.empty())               // a day without trade has the debt of the day before, if there is one
             debts.push_back ({ midnightOf (bar.day), bar.traded ? marginBalance (share, bar) : debts.back().value });
     return debts;
 }
@@ -340,7 +337,8 @@ MarginFigures& MarginFigures::operator+= (const MarginFigures& other)
     return *this;
 }
 
-// The latest 60 days of a share, without those before its first trade. A day without trade becomes a copy of the day before, with nothing traded.
+// The latest 60 days of a share from its first trade on. On a day without trade, investors owe as much for the share as on the day before.
+// What they owe is made up from the date, so a day without trade becomes a copy of the day before, date included, but with nothing traded.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int last)
 {
     auto bars = model.days (share, firstDayOf (60, last), last);
@@ -348,24 +346,24 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
     for (size_t i = 1; i < bars.size(); ++i)
         if (! bars[i].traded)
         {
-            bars[i] = bars[i - 1];                       // even with its date, as investors still owe what they owed then
+            bars[i] = bars[i - 1];
             bars[i].lots = bars[i].amount = 0;
         }
     return bars;
 }
 
-// Makes up what investors traded with borrowed money and borrowed shares on the latest day, and what they owe.
+// Makes up what investors traded with borrowed money and borrowed shares on the previous trading day, and what they owe.
 std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isOnMarginList)
         return std::nullopt;
     const auto days = latestDays (model, *share, clock.present().day - 1);
-    if (days.size() < 2)
+    if (days.size() < 2)                                 // what investors owe is compared with the day before
         return std::nullopt;
-    const auto randomForMoney = randomBits (model.seedOf (*share), forMarginTrades, static_cast<uint64_t> (days.back().day));
-    auto figures = borrowedMoney (*share, days, randomForMoney);
-    figures += borrowedShares (*share, days, randomBits (randomForMoney));
+    const auto random = randomBits (model.seedOf (*share), forMarginTrades, static_cast<uint64_t> (days.back().day));
+    auto figures = borrowedMoney (*share, days, random);
+    figures += borrowedShares (*share, days, randomBits (random));                       // with another random number
     return figures;
 }
 
@@ -376,9 +374,10 @@ MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector
 {
     const double debt = marginBalance (share, days.back()), amount = days.back().units.amountToYuan (days.back().amount);
     const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, barDaysAgo (count, days)); };
-    const double partOfTrade = 0.03 + 0.05 * randomFraction (random), borrowedForOneDay = std::floor (amount * partOfTrade);
-    const double growth = growthIn (1), newDebt = std::max (growth, 0.0), settledDebt = std::max (-growth, 0.0);
-    return { .balance = debt, .bought = borrowedForOneDay + newDebt, .repaid = borrowedForOneDay + settledDebt,
+    const double borrowedAndRepaid = std::floor (amount * (0.03 + 0.05 * randomFraction (random)));    // both on the last day
+    const double debtBefore = marginBalance (share, barDaysAgo (1, days));
+    const double newDebt = std::max (debt - debtBefore, 0.0), settledDebt = std::max (debtBefore - debt, 0.0);
+    return { .balance = debt, .bought = borrowedAndRepaid + newDebt, .repaid = borrowedAndRepaid + settledDebt,
              .net5Days = growthIn (5), .net10Days = growthIn (10), .net20Days = growthIn (20), .net30Days = growthIn (30), .amount = amount };
 }
 
@@ -392,13 +391,15 @@ static double sharesOwed (int day, double circulatingShares, uint64_t seed)
 MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
     const auto &today = days.back(), &dayBefore = barDaysAgo (1, days);
-    const double circulatingShares = model.circulatingShares (share, today.day), volume = static_cast<double> (today.units.lotsToShares (today.lots));
+    const double circulatingShares = model.circulatingShares (share, today.day);
     const double owed = sharesOwed (today.day, circulatingShares, model.seedOf (share));
-    const double growth = owed - sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));    // above 0: more were sold than returned
-    const double lots = std::floor (volume * (mostPartBorrowed / sharesPerLot) * randomFraction (random));
-    const double soldAndReturned = lots * sharesPerLot;  // on the same day
+    const double owedBefore = sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
+    const double newDebt = std::max (owed - owedBefore, 0.0), settledDebt = std::max (owedBefore - owed, 0.0);
+    const double volume = static_cast<double> (today.units.lotsToShares (today.lots));
+    const double mostLots = volume * (mostPartBorrowed / sharesPerLot);
+    const double soldAndReturned = std::floor (mostLots * randomFraction (random)) * sharesPerLot;    // whole lots, both on the last day
     return { .shortBalance = std::floor (owed * today.units.priceToYuan (today.close)),
-             .sold = soldAndReturned + std::max (growth, 0.0), .covered = soldAndReturned + std::max (-growth, 0.0), .volume = volume };
+             .sold = soldAndReturned + newDebt, .covered = soldAndReturned + settledDebt, .volume = volume };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.
@@ -427,7 +428,7 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     return list;
 }
 
-// Makes up what analysts expected of the year after a company's annual report. `lastDay` of these forecasts is that of the reported year.
+// Makes up what analysts expected of the year after a company's annual report.
 void ShareFigures::addForecasts (const Share& share, const YearFigures& report, std::vector<YearFigures>& list) const
 {
     const int nextYear = yearOf (report.lastDay) + 1, firstQuarter = 1, lastQuarter = 4;
@@ -440,7 +441,8 @@ void ShareFigures::addForecasts (const Share& share, const YearFigures& report, 
         if (day > clock.now())
             continue;
         const double profit = std::floor (simulatedProfit * (1 + 0.04 * randomNormal (random)));
-        list.push_back ({ .lastDay = report.lastDay, .published = day, .profit = profit, .income = expectedIncome (report, profit) });
+        list.push_back ({ .lastDay = report.lastDay,     // of the reported year, on which the forecast builds
+                          .published = day, .profit = profit, .income = expectedIncome (report, profit) });
     }
 }
 

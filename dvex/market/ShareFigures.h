@@ -80,7 +80,7 @@ private:
     template <typename RatiosOf>
     std::vector<DayFigure> medianByDay (const std::string& industry, const RatiosOf& ratiosOf) const;
     void addForecasts (const Share& share, const YearFigures& results, std::vector<YearFigures>& list) const;
-    DayHolding holdingOn (const Share& share, int day, double circulatingShares) const;
+    DayHolding holdingOn (const Share& share, int day, double latestCirculatingShares) const;
     double marginBalance (const Share& share, const DayBar& bar) const;
     std::vector<DayFigure> debtByDay (const Share& share, int first, int last) const;
     MarginFigures borrowedMoney (const Share& share, const std::vector<DayBar>& days, uint64_t random) const;

@@ -263,13 +263,13 @@ ShareSnapshot Signals::tradeUntil (Progress now, const Share& share, const DayBa
              .lots = bar.lots, .amount = bar.amount, .flows = withMoneyFlows ? model.flowsOf (share, bar) : Flows() };
 }
 
-// The prices of a share on a day up to a time, times `priceFactor`, and the money traded until then. The volume is that expected of the whole day.
+// How a share was traded on a day up to `time`. The prices are multiplied by `priceFactor`, and the volume is the one expected of the whole day.
 std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withMoneyFlows) const
 {
     if (! bar.traded)
         return std::nullopt;
     auto progress = progressAt (midnightOf (bar.day), time);
-    if (progress < wholeDay && model.isFromFile (share))                 // prices that were read from a file are those of whole days
+    if (progress < wholeDay && model.isFromFile (share))                 // a file has no prices by the minute, so the whole day counts
         progress = wholeDay;
     const auto trade = tradeUntil (progress, share, bar, withMoneyFlows);
     if (! trade.opened)
@@ -342,7 +342,7 @@ static std::vector<int> daysWithSignalsAfterQuietTime (const SignalsOfDays& sign
     for (int day = firstQuietDay; day <= lastDay; ++day)
     {
         const bool isFound = areAllGiven (signals, day, search);
-        if (isFound && quietDays >= search.quietDaysBefore)
+        if (day >= search.firstDay && isFound && quietDays >= search.quietDaysBefore)
             days.push_back (day);
         quietDays = isFound ? 0 : quietDays + 1;
     }
@@ -388,7 +388,8 @@ std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> 
     return signal.empty() ? std::vector (codes.begin(), codes.end()) : codesWithNewSignal (codes, signal, time, 0);
 }
 
-// Finds the days on which shares had given all these signals within `withinDays` days, which wasn't so on any of the `quietDays` before.
+// Finds the days on which a share had given each of these signals at least once in the latest `withinDays` days.
+// A day is left out if this was already so on one of the `quietDays` days before it.
 std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& names,
     int64_t firstMidnight, int64_t lastMidnight, int quietDays, int withinDays) const
 {
@@ -429,11 +430,12 @@ static PricesSincePick pricesUntil (int lastDay, double priceOfPick, std::span<c
 // How far the price of a share moved within 3, 10 and 20 trading days after it was picked, in percent.
 static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bars)
 {
-    const double priceOfPick = bars.front().lastPrice();
+    const double priceOfPick = bars.front().lastPrice();                                 // the first bar is that of the day of the pick
+    const auto daysAfterPick = std::span (bars).subspan (1);
     Signals::Outcome outcome;
     for (size_t period = 0; period < std::size (periodsOfOutcomes); ++period)
     {
-        const auto prices = pricesUntil (dayOfPick + periodsOfOutcomes[period], priceOfPick, std::span (bars).subspan (1));
+        const auto prices = pricesUntil (dayOfPick + periodsOfOutcomes[period], priceOfPick, daysAfterPick);     // including the price of the pick
         outcome.gain[period] = 100 * (prices.highest / priceOfPick - 1);
         outcome.amplitude[period] = 100 * (prices.highest - prices.lowest) / priceOfPick;
         outcome.change[period] = 100 * (prices.latest / priceOfPick - 1);

@@ -19,7 +19,7 @@ static int findLimitReached (const v1::HisQuote& bar, const v1::ObjInfo& about)
 }
 
 // The latest minute of a share at a time, but with the money for which it was traded since the day began. An empty record if there is none.
-static v1::HisQuote latestMinuteWithAmountOfDay (int64_t time, const std::vector<v1::HisQuote>& minutes)
+static v1::HisQuote tradeOfDayUntil (int64_t time, const std::vector<v1::HisQuote>& minutes)
 {
     v1::HisQuote latest;
     double amountOfDay = 0;
@@ -33,16 +33,15 @@ static v1::HisQuote latestMinuteWithAmountOfDay (int64_t time, const std::vector
     return latest;
 }
 
-static bool areMinutesKept (const v1::ObjInfo& about) { return about.type == securityTypes::share; }     // others are soon deleted
-
 // Whether an article was written before, during or after trade. If prices by the minute aren't kept, its text only relies on the opening price.
 static TradeAt::State stateAt (int64_t time, int64_t latestOpenedDay, const v1::ObjInfo& about)
 {
-    if (latestOpenedDay < beijingMidnight (time))
+    if (latestOpenedDay < beijingMidnight (time))        // at `time`, trade hadn't begun on the day of the article
         return TradeAt::State::beforeOpening;
     if (time >= latestOpenedDay + clock_times::close)
         return TradeAt::State::closed;
-    return areMinutesKept (about) ? TradeAt::State::duringTrade : TradeAt::State::onlyOpeningKnown;
+    const bool areMinutesKept = about.type == securityTypes::share;                      // the minutes of other securities are soon deleted
+    return areMinutesKept ? TradeAt::State::duringTrade : TradeAt::State::onlyOpeningKnown;
 }
 
 static int64_t findLatestOpenedDay (int64_t time) { return midnightOf (tradingDayNumber (time - clock_times::open)); }
@@ -61,7 +60,7 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
 {
     day = findLatestOpenedDay (time);
     state = stateAt (time, day, about);
-    const auto bar = state == State::duringTrade ? latestMinuteWithAmountOfDay (time, exchange.minutes (about.code, day).minutes)
+    const auto bar = state == State::duringTrade ? tradeOfDayUntil (time, exchange.minutes (about.code, day).minutes)
                                                  : latestDayBar (exchange, about.code, day);
     hasTrade = beijingMidnight (bar.time) == day && bar.previousClose > 0;
     if (! hasTrade)
@@ -84,16 +83,17 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
     findCloses (finishedDays, latestTrade);
     findStreak (latestTrade.change);
     countDaysAtLimit (finishedDays, about, latestTrade);
-    if (! latestTrade.isDayOver())
+    if (! latestTrade.isDayOver())                       // the closing price and the amount of the day aren't known yet
         return;
-    compareClosingPrice();
+    compareLatestCloseWithOthers();
     compareAmountOfDay (finishedDays);
 }
 
 // The close before a day, found from that of the day itself: comparable with it in spite of dividends.
 static double closeBefore (const v1::HisQuote& day, double close) { return close * day.previousClose / day.close; }
 
-// Collects up to 60 closing prices, adjusted for dividends. As long as a day isn't over, its latest price is the last of them.
+// Collects up to 60 closing prices. As long as a day isn't over, its latest price is the last of them. A dividend lowers the price of a share,
+// so an earlier close is computed from the close of the next day and the change on that day, which leaves dividends out.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade)
 {
     if (! trade.isDayOver())
@@ -111,10 +111,10 @@ void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const Tra
     std::ranges::reverse (closes);
 }
 
-// Counts for how many days in a row, up to the latest of `closes`, the price has moved in the same direction. Days of falls are counted below 0.
+// Counts for how many days in a row the price has risen, up to the latest of `closes`. Days of falls are counted below 0, days without change as 0.
 void Trend::findStreak (double latestChange)
 {
-    const int direction = directionOf (latestChange);    // exactly 0 if the price didn't move, while `closes` may have rounding errors
+    const int direction = directionOf (latestChange);    // `closes` may have rounding errors, and differ although the price didn't move
     for (size_t day = closes.size() - 1; day > 0 && directionOf (closes[day] - closes[day - 1]) == direction; --day)
         streak += direction;
 }
@@ -124,7 +124,7 @@ void Trend::countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, con
 {
     if (trade.limitReached == 0)                         // 1: at the upper limit, -1: at the lower one
         return;
-    if (! trade.isDayOver())                             // else the latest day is among the finished ones
+    if (! trade.isDayOver())                             // the latest day isn't among `finishedDays` yet
         daysAtLimit += trade.limitReached;
     for (const auto& day : finishedDays | std::views::reverse)
     {
@@ -135,7 +135,7 @@ void Trend::countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, con
 }
 
 // Finds out whether the latest of 60 closes is the highest or the lowest.
-void Trend::compareClosingPrice()
+void Trend::compareLatestCloseWithOthers()
 {
     if (closes.size() < mostDays)
         return;

@@ -45,7 +45,7 @@ private:
     void findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade);
     void findStreak (double latestChange);
     void countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& about, const TradeAt& trade);
-    void compareClosingPrice();
+    void compareLatestCloseWithOthers();
     void compareAmountOfDay (std::span<const v1::HisQuote> days);
 };
 } // namespace market

@@ -134,7 +134,7 @@ json::Value visit (Library& library, const Fields& fields)
 {
     const auto name = "visitor_" + hashOf ("visitor " + requiredField (fields, "deviceid")).substr (0, 10);
     const Account visitor { .userid = name, .username = name, .nickName = "游客", .level = visitorLevel };
-    return userRecord (library, visitor, "");
+    return userRecord (library, visitor, "");            // without a token, as a visitor isn't signed in
 }
 
 json::Value logout (Library& library, const Fields& fields)
@@ -218,12 +218,6 @@ json::Value recoverPassword (Library& library, const Fields& fields)
     return json::Object();
 }
 
-// When the user signed in on the device that has this token. A device may have two valid tokens, but both have the same time.
-int64_t signInTimeOf (const Account& account, const std::string& token)
-{
-    return std::ranges::find (account.sessions, hashOf (token), &Session::tokenHash)->signInTime;
-}
-
 // Changes the password of a user, who then has to sign in again on his other devices.
 json::Value changePassword (Library& library, const Fields& fields)
 {
@@ -232,8 +226,9 @@ json::Value changePassword (Library& library, const Fields& fields)
     if (! AccountStore::isRightPassword (account, requiredField (fields, "old_password")))
         throw Refusal { 401, "原密码错误" };
     library.accounts.setPassword (account.userid, newPassword);
-    const auto signInTime = signInTimeOf (account, fields.at ("token"));                 // a device may have two tokens, but both have this time
-    const auto isOnOtherDevice = [&] (const Session& session) { return session.signInTime != signInTime; };
+    // A device may have two sessions, as its token is renewed now and then. Both have the time at which the user signed in on this device.
+    const auto thisSession = std::ranges::find (account.sessions, hashOf (fields.at ("token")), &Session::tokenHash);
+    const auto isOnOtherDevice = [&] (const Session& session) { return session.signInTime != thisSession->signInTime; };
     library.accounts.changeSessions (account.userid, [&] (auto& sessions) { std::erase_if (sessions, isOnOtherDevice); });
     return json::Object();
 }
@@ -253,7 +248,7 @@ json::Value bindPhone (Library& library, const Fields& fields)
     const auto& phone = requiredPhone (fields);
     const auto owner = library.accounts.byPhone (phone);
     const bool isTaken = owner && owner->userid != account.userid;
-    if (isTaken && ! account.phone.empty())              // The user has a number already, so this one is somebody else's.
+    if (isTaken && ! account.phone.empty())              // only an account without a number can be given up for an older one
         throw takenPhone;
     checkCode (library, fields, "bind");
     if (isTaken)

@@ -138,12 +138,12 @@ static std::string exampleOfValidFile() { return fileText (0, { Account { .right
 // Reads the accounts from their file, unless it is missing or invalid. A file without a list of accounts is set aside.
 void AccountStore::readAccounts()
 {
-    const auto root = runtime::readOwnJson (accountsFile, exampleOfValidFile());
+    const auto root = runtime::readOwnJson (accountsFile, exampleOfValidFile());         // null: no file, or a value has the wrong type
     if (root.IsNull())
         return;
     lastUserId = json::number (root, "lastUserId");
     const auto* list = json::member (root, "accounts");
-    if (list == nullptr)
+    if (list == nullptr)                                 // a valid file may lack some of the values
         return runtime::setAside (accountsFile);
     for (const auto& entry : list->GetArray())
         accounts.push_back (readAccount (entry));
@@ -177,7 +177,7 @@ static Account sampleAccount (int level)
     return account;
 }
 
-// Gives an account for trying the program a random password. It is remembered as it is, too, so that the user can be told.
+// Gives a sample account a random password. Not only its hash is kept, but also the password itself, so that the user can be told.
 void AccountStore::makeUpPassword (Account& account)
 {
     const auto password = randomText (12);

@@ -169,10 +169,10 @@ struct Adviser::UserScreen
 Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
-// Opens a room: a server that shares a screen with a user, such as the adviser's `display`. It replaces his former room for the same purpose.
+// Opens a room for the user with the number `room.phone`. The adviser shows him a `display` there, or waits until he allows remote control.
 bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string& display)
 {
-    closeRooms (purpose, room.phone);
+    closeRooms (purpose, room.phone);                    // the user's former room for the same purpose
     runtime::makeFolder (roomFolder, 0700);
     auto server = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
                                                    .screen = openScreenForUser (purpose, display) });
@@ -205,7 +205,7 @@ void Adviser::closeRooms (RoomPurpose purpose, const std::string& phone)
     closedRooms.clear();
 }
 
-// Shows the adviser the screen of a user who has accepted remote control. Closing the former screen may take a moment, so the lock is free then.
+// Shows the adviser the screen of a user who has accepted remote control. The adviser waits in a room for each user whom he has asked.
 void Adviser::startControl (const std::string& phone, const std::string& address, const std::string& password)
 {
     if (! findWaitingRoom (RoomPurpose::remoteControl, phone))           // the adviser no longer waits for him
@@ -216,7 +216,7 @@ void Adviser::startControl (const std::string& phone, const std::string& address
         if (room->isFor (RoomPurpose::remoteControl, phone))
             room->hasUserAnswered = true;
     auto closedScreen = std::exchange (userScreen, std::move (newScreen));
-    lock.unlock();
+    lock.unlock();                                       // closing a screen may take a moment
     closedScreen.reset();
 }
 
