@@ -107,9 +107,9 @@ private:
     std::vector<BlockDay> makeDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content = {}) const;     // whole bars
     void   makeUpHighsAndLows (std::vector<BlockDay>& days, int indexOrSector) const;
     DailySums sumUpDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const;
-    std::vector<CompanyDay> followCompanies (int indexOrSector, int day, int presentDay) const;
+    std::vector<CompanyDay> findCompanyDays (int indexOrSector, int day, int presentDay) const;
     void   findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const;
-    void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const;
+    void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& sums) const;
     void   estimateHighsAndLows (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const;
     std::vector<int> largestCompanies (int indexOrSector, size_t count) const;
     void   completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const;

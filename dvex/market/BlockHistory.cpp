@@ -10,7 +10,7 @@ namespace market
 namespace
 {
 // Highest and lowest points are found less exactly the older a day is, because this takes long.
-constexpr int numOlderDays = 500;
+constexpr int numEstimatedDays = 500;
 constexpr size_t numLargestCompanies = 100;
 int numExactDays (size_t companyCount) { return std::clamp (4000 / static_cast<int> (companyCount + 1), 3, 40); }
 int numRecentDays (size_t companyCount) { return std::max (20, numExactDays (companyCount)); }
@@ -98,18 +98,18 @@ struct DailySums
 static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first, int last)
 {
     const auto firstBar = bars.empty() ? DayBar() : bars.front();
-    int price = firstBar.previousClose;
+    int latestPrice = firstBar.previousClose;            // on the days before its first bar, a share has the price with which that bar begins
     auto nextBar = bars.begin();
     for (; nextBar != bars.end() && nextBar->day < first; ++nextBar)
-        price = nextBar->lastPrice();
+        latestPrice = nextBar->lastPrice();
     std::vector<DayBar> days;
     for (int day = first; day <= last; ++day)
     {
         if (nextBar != bars.end() && nextBar->day == day)
             days.push_back (*nextBar++);
         else
-            days.push_back ({ .day = day, .traded = false, .units = firstBar.units, .previousClose = price });
-        price = days.back().lastPrice();
+            days.push_back ({ .day = day, .traded = false, .units = firstBar.units, .previousClose = latestPrice });
+        latestPrice = days.back().lastPrice();           // the same as before if nothing was traded
     }
     return days;
 }
@@ -123,9 +123,9 @@ static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& 
     if (model.isFromFile (share))
         return fillGaps (allBarsInFile (model, share, presentDay), first, last);
     const int listedDay = model.listedDay (share);
-    auto bars = model.days (share, first, std::max (last, listedDay), content);     // the bar of the listed day has the price for the days before
-    const bool hasEachDay = listedDay <= first && std::ssize (bars) == last - first + 1;
-    return hasEachDay ? std::move (bars) : fillGaps (bars, first, last);
+    if (listedDay <= first)
+        return model.days (share, first, last, content);
+    return fillGaps (model.days (share, first, std::max (last, listedDay), content), first, last);       // the listed day tells the price before
 }
 
 // The number of a company's shares on each of some days in a row. Dividends may be paid in new shares.
@@ -138,21 +138,21 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
     return counts;
 }
 
-// Adds a company's value and trade on each day, and its dividends. These are multiplied by `weight`: the sum for all companies will be an average.
+// Adds a company's value and trade on each day. Dividends are averaged over all companies: `weight` is this one's part in the average.
 static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double weight, int presentDay, DailyModel::Content content)
 {
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
     const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);  // in money or in new shares
-    const auto changeSince2024 = model.capitalChange (share, sums.firstDay - 1);
-    const double sharesBefore = share.circulatingShares * changeSince2024.shareFactor;   // `circulatingShares` is their number when 2024 began
-    const auto shareCounts = countShares (sharesBefore, dividends, sums.firstDay, bars.size());
+    const auto earlierChange = model.capitalChange (share, sums.firstDay - 1);           // from the beginning of 2024 to the day before the first
+    const double earlierShareCount = share.circulatingShares * earlierChange.shareFactor;        // `circulatingShares`: when 2024 began
+    const auto shareCounts = countShares (earlierShareCount, dividends, sums.firstDay, bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
         if (content == DailyModel::Content::wholeBars && bars[i].traded)
             sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
-    sums.earlierDividends += weight * changeSince2024.dividends;
+    sums.earlierDividends += weight * earlierChange.dividends;
     for (const auto& dividend : dividends)
         sums.on (dividend.day).dividends += weight * dividend.yield;
 }
@@ -198,14 +198,14 @@ void BlockDays::makeUpHighsAndLows (std::vector<BlockDay>& days, int indexOrSect
     }
 }
 
-// Sets how many index points a yuan counts on each day. After a dividend, companies are worth less, and each yuan counts more.
-static void setPointsPerYuanAfterDividends (DailySums& sums, double startingPointsPerYuan)
+// Sets for each day how many points one yuan of the companies' value makes. Each dividend lowers this value, but must not lower the points.
+static void setPointsPerYuan (DailySums& sums, double startingPointsPerYuan)
 {
-    double dividends = sums.earlierDividends;
+    double dividendsSoFar = sums.earlierDividends;       // since 2024 began, as a part of the companies' value
     for (auto& sum : sums.days)
     {
-        dividends += sum.dividends;
-        sum.pointsPerYuan = startingPointsPerYuan * dividendFactor (dividends);
+        dividendsSoFar += sum.dividends;
+        sum.pointsPerYuan = startingPointsPerYuan * dividendFactor (dividendsSoFar);     // the factor is about 1.02 after dividends of 2 percent
     }
 }
 
@@ -233,7 +233,7 @@ std::vector<BlockDay> BlockDays::makeDays (int indexOrSector, int first, int las
 {
     auto sums = sumUpDays (indexOrSector, first, last, presentDay, content);
     const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
-    setPointsPerYuanAfterDividends (sums, startingPointsPerYuan);
+    setPointsPerYuan (sums, startingPointsPerYuan);      // in `sums`, for each day. Dividends lower the companies' value, but not the points
     std::vector<BlockDay> days;
     for (int day = first; day <= last; ++day)
         days.push_back (makeDay (day, sums.on (day), presentDay));
@@ -274,7 +274,7 @@ struct MinuteValue
 {
     int64_t atEnd = 0, lowestPossible = 0, highestPossible = 0;
 
-    // Adds what other companies are worth in the same minute.
+    // Adds the values of other companies: at the end of the same minute, and the lowest and highest that are possible while it runs.
     void operator+= (const MinuteValue& others)
     {
         atEnd += others.atEnd;
@@ -327,31 +327,31 @@ struct ValueRange
 // The lowest and the highest value that all companies together reached on a day.
 ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 {
-    const std::vector<MinuteValue> emptyMinutes (tradingMinutesPerDay);
-    const auto minutes = sumUp (companies, emptyMinutes, addValuesOf, needsSeveralThreads (companies.size() * emptyMinutes.size()));
-    ValueRange range { minutes.front().atEnd, minutes.front().atEnd };
-    for (const auto& minute : minutes)
-        range.include (minute.atEnd);
-    for (int minute = firstMinuteAfterAuction; minute < tradingMinutesPerDay; ++minute)
-        if (range.mayBeExceededIn (minutes[static_cast<size_t> (minute)]))       // the value may have been lower or higher before the minute ended
+    const bool isMuchWork = needsSeveralThreads (companies.size() * tradingMinutesPerDay);
+    const auto values = sumUp (companies, std::vector<MinuteValue> (tradingMinutesPerDay), addValuesOf, isMuchWork);     // begins with zeros
+    ValueRange range { values.front().atEnd, values.front().atEnd };
+    for (const auto& value : values)
+        range.include (value.atEnd);
+    for (int minute = firstMinuteAfterAuction; minute < tradingMinutesPerDay; ++minute)          // the first minute, an auction, has only one price
+        if (range.mayBeExceededIn (values[static_cast<size_t> (minute)]))        // at a moment before the end of the minute
             for (const int64_t value : valuesDuring (minute, companies))
                 range.include (value);
     return range;
 }
 } // namespace
 
-// Finds how a company's shares were traded on a day, and the dividends paid until then. These are multiplied by `weight`, to be averaged later.
-static CompanyDay followCompany (const DailyModel& model, const ShareDays& shareDays, const Share& share, double weight, int day, int presentDay)
+// Finds a company's prices on a day, as known on `presentDay`, and its dividends. `weight` is the company's part in an average of dividends.
+static CompanyDay findCompanyDay (const DailyModel& model, const ShareDays& shareDays, const Share& share, double weight, int day, int presentDay)
 {
-    const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
+    const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();         // from `day` to `day`: only one
     const auto changeSince2024 = model.capitalChange (share, day);
     const double shareCount = std::floor (share.circulatingShares * changeSince2024.shareFactor);        // `circulatingShares`: when 2024 began
-    return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valuePerPriceStep (shareCount, bar.units),
+    return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valuePerPriceStep (shareCount, bar.units),   // units: size of steps
              .previousClose = bar.previousClose, .dividends = weight * changeSince2024.dividends };
 }
 
-// Finds how the shares of each company in an index or a sector were traded on a day.
-std::vector<CompanyDay> BlockDays::followCompanies (int indexOrSector, int day, int presentDay) const
+// Finds how the shares of each company in an index or a sector were traded on a day, as known on `presentDay`.
+std::vector<CompanyDay> BlockDays::findCompanyDays (int indexOrSector, int day, int presentDay) const
 {
     const auto& numbers = directory.memberShares (indexOrSector);
     const double valueOfAll = usualValueOf (indexOrSector);
@@ -359,20 +359,21 @@ std::vector<CompanyDay> BlockDays::followCompanies (int indexOrSector, int day, 
     parallelFor (numbers.size(), [&] (size_t i)
     {
         const auto& share = shareOf (numbers[i]);
-        companies[i] = followCompany (model, shareDays, share, share.usualValue() / valueOfAll, day, presentDay);
+        const double weight = share.usualValue() / valueOfAll;
+        companies[i] = findCompanyDay (model, shareDays, share, weight, day, presentDay);
     });
     return companies;
 }
 
-// Finds exactly how high and how low an index or a sector went on a day.
+// Finds exactly how high and how low an index or a sector went on a day, from its companies' prices as known on `presentDay`.
 void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const
 {
-    const auto companies = followCompanies (indexOrSector, bar.day, presentDay);
+    const auto companies = findCompanyDays (indexOrSector, bar.day, presentDay);
     const auto values = findValueRange (companies);
-    double dividends = 0;
+    double dividendsSoFar = 0;                           // paid since 2024 began. Dividends lower the companies' value, but must not lower the points
     for (const auto& company : companies)
-        dividends += company.dividends;
-    const double pointsForValue = pointsPerValue (indexOrSector, dividends);       // dividends lower the value of companies, but not the points
+        dividendsSoFar += company.dividends;
+    const double pointsForValue = pointsPerValue (indexOrSector, dividendsSoFar);        // the more dividends, the more points for the same value
     const int highest = roundHalfUp (static_cast<double> (values.highest) * pointsForValue);
     const int lowest = roundHalfUp (static_cast<double> (values.lowest) * pointsForValue);
     bar.high = std::max ({ highest, bar.open, bar.close });
@@ -384,8 +385,8 @@ std::vector<int> BlockDays::largestCompanies (int indexOrSector, size_t count) c
     auto companies = directory.memberShares (indexOrSector);
     if (companies.size() <= count)
         return companies;
-    const auto largestFirst = [&] (int number) { return std::pair (-shareOf (number).usualValue(), number); };
-    std::ranges::partial_sort (companies, companies.begin() + static_cast<std::ptrdiff_t> (count), {}, largestFirst);
+    const auto sortKey = [&] (int number) { return std::pair (-shareOf (number).usualValue(), number); };        // negative: the largest first
+    std::ranges::partial_sort (companies, companies.begin() + static_cast<std::ptrdiff_t> (count), {}, sortKey);
     companies.resize (count);
     return companies;
 }
@@ -437,19 +438,19 @@ static std::vector<double> findShareCounts (const DailyModel& model, const Share
     return counts;
 }
 
-// Adds what a company was worth at the end of each minute, on some days in a row.
-void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const
+// Adds a company's value in each minute, as known on `presentDay`, to `sums`, which has an entry for each day from `firstDay` on.
+void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& sums) const
 {
-    const int lastDay = firstDay + static_cast<int> (values.size()) - 1;
+    const int lastDay = firstDay + static_cast<int> (sums.size()) - 1;
     const auto bars = barsOfEachDay (model, share, firstDay, lastDay, presentDay);
     const auto shareCounts = findShareCounts (model, share, firstDay, lastDay);
     for (size_t i = 0; i < bars.size(); ++i)
-        addValuesOfDay (shareDays, share, shareCounts[i], bars[i], values[i]);
+        addValuesOfDay (shareDays, share, shareCounts[i], bars[i], sums[i]);     // `shareDays` knows the price in each minute
 }
 
 static std::span<BlockDay> fromFirstIncomplete (std::span<BlockDay> d) { return { std::ranges::find (d, false, &BlockDay::isComplete), d.end() }; }
 
-// Estimates how high and how low an index or a sector went on each day from the first incomplete one on, by the value of its largest companies.
+// Estimates how high and how low an index or a sector went on each day, beginning with the first incomplete one.
 void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const
 {
     const auto daysToEstimate = fromFirstIncomplete (days);
@@ -457,11 +458,12 @@ void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSecto
         return;
     const auto companies = largestCompanies (indexOrSector, companyCount);
     const int firstDay = daysToEstimate.front().bar.day;
-    const auto add = [&] (std::vector<MinuteValues>& sums, int company) { addValuesByMinute (shareOf (company), firstDay, presentDay, sums); };
-    const std::vector<MinuteValues> emptyDays (daysToEstimate.size());
-    const auto values = sumUp (companies, emptyDays, add, needsSeveralThreads (companies.size() * emptyDays.size()));
+    const auto addValues = [&] (std::vector<MinuteValues>& sums, int company) { addValuesByMinute (shareOf (company), firstDay, presentDay, sums); };
+    const std::vector<MinuteValues> zeroOnEachDay (daysToEstimate.size());
+    const bool isMuchWork = needsSeveralThreads (companies.size() * daysToEstimate.size());
+    const auto valuesOnEachDay = sumUp (companies, zeroOnEachDay, addValues, isMuchWork);        // of all companies together, minute by minute
     for (size_t i = 0; i < daysToEstimate.size(); ++i)
-        estimateHighAndLow (daysToEstimate[i].bar, values[i]);
+        estimateHighAndLow (daysToEstimate[i].bar, valuesOnEachDay[i]);
 }
 
 // The days from `first` up to the one before `end`.
@@ -476,14 +478,14 @@ static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> 
 void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const
 {
     const size_t numAllCompanies = directory.memberShares (indexOrSector).size();
-    const int firstExactDay = presentDay - numExactDays (numAllCompanies);
-    const int firstRecentDay = presentDay - numRecentDays (numAllCompanies);
-    estimateHighsAndLows (daysBetween (presentDay - numOlderDays, firstRecentDay, days), indexOrSector, numLargestCompanies, presentDay);
-    estimateHighsAndLows (daysBetween (firstRecentDay, firstExactDay, days), indexOrSector, numAllCompanies, presentDay);
-    for (auto& day : daysBetween (firstExactDay, presentDay, days))
+    const int firstOldDay = presentDay - numEstimatedDays, firstNewerDay = presentDay - numRecentDays (numAllCompanies);
+    const int firstNewestDay = presentDay - numExactDays (numAllCompanies);
+    estimateHighsAndLows (daysBetween (firstOldDay, firstNewerDay, days), indexOrSector, numLargestCompanies, presentDay);
+    estimateHighsAndLows (daysBetween (firstNewerDay, firstNewestDay, days), indexOrSector, numAllCompanies, presentDay);
+    for (auto& day : daysBetween (firstNewestDay, presentDay, days))
         if (day.bar.traded && ! day.isComplete)
             findExactHighAndLow (day.bar, indexOrSector, presentDay);
-    for (auto& day : days)
+    for (auto& day : days)                               // also those before `firstOldDay`, which keep made-up highs and lows
         day.isComplete = true;
 }
 
@@ -513,11 +515,11 @@ void BlockDays::extendHistory (State& state, int indexOrSector, int first, int p
 std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, int first, int presentDay) const
 {
     std::lock_guard lock (state.historyMutex);
-    const int dayOfPreviousClose = std::max (earliestDay, first - 1);
+    const int dayBefore = std::max (earliestDay, first - 1);             // needed for the bar of `first`, which includes the close before
     if (! state.hasHistory ({ presentDay, shareDays.manualTradeCount() }))
-        makeHistory (state, indexOrSector, dayOfPreviousClose, presentDay);
-    else if (state.history.front().bar.day > dayOfPreviousClose)
-        extendHistory (state, indexOrSector, dayOfPreviousClose, presentDay);
+        makeHistory (state, indexOrSector, dayBefore, presentDay);
+    else if (state.history.front().bar.day > dayBefore)
+        extendHistory (state, indexOrSector, dayBefore, presentDay);
     const auto daysUntilYesterday = daysBetween (first, presentDay, state.history);
     return { daysUntilYesterday.begin(), daysUntilYesterday.end() };
 }
@@ -526,19 +528,19 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, i
 std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
     std::lock_guard exactDaysLock (state.exactDaysMutex);                // finding exact points takes long: no two threads do it at once
-    const State::HistoryVersion version { presentDay, shareDays.manualTradeCount() };
-    auto days = historyFrom (state, indexOrSector, first, presentDay);   // copies the latest days of `state.history`
-    completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);      // changes the copy
+    const State::HistoryVersion versionOfCopy { presentDay, shareDays.manualTradeCount() };
+    auto days = historyFrom (state, indexOrSector, first, presentDay);   // a copy of the last days in `state.history`
+    completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);      // finds highest and lowest points
     std::lock_guard historyLock (state.historyMutex);
-    if (state.hasHistory (version) && state.history.size() >= days.size())       // no user's trade has changed prices in the meantime
-        std::ranges::copy_backward (days, state.history.end());                  // puts the copy back into its place, for later calls
+    if (state.hasHistory (versionOfCopy) && state.history.size() >= days.size()) // otherwise another thread has made a new history meanwhile
+        std::ranges::copy_backward (days, state.history.end());                  // puts the completed days into the history, for later calls
     return days;
 }
 
-// The daily bars of an index or a sector from `first` on. Exact highs and lows take long to find: only `exactDays` get them, and days from a file.
+// The daily bars of an index or a sector from `first` on. Exact highs and lows take long to find: only `exactDays` need them.
 std::vector<BlockDay> BlockDays::days (int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
-    if (const auto* barsInFile = fixedBarsOf (indexOrSector))
+    if (const auto* barsInFile = fixedBarsOf (indexOrSector))            // their highs and lows are exact already
     {
         std::vector<BlockDay> days;
         for (const auto& bar : barsOfIndex (*barsInFile, first, presentDay))
@@ -553,9 +555,9 @@ std::vector<BlockDay> BlockDays::days (int indexOrSector, int first, int present
 // How much an index or a sector rose on each day from `first` to `last`: 0.01 is one percent.
 std::vector<double> BlockDays::changes (int indexOrSector, int first, int last) const
 {
-    const int dayOfPreviousClose = first - 1, presentDay = last + 1;         // so that `last` counts as a day that is over
+    const int dayBefore = first - 1, dayAfter = last + 1;                // makeDays makes the bars as they are known on `dayAfter`
     std::vector<double> changes;
-    for (const auto& day : makeDays (indexOrSector, dayOfPreviousClose, last, presentDay, DailyModel::Content::closesOnly))
+    for (const auto& day : makeDays (indexOrSector, dayBefore, last, dayAfter, DailyModel::Content::closesOnly))
         if (day.bar.day >= first)
             changes.push_back (day.bar.change());
     return changes;

@@ -86,11 +86,11 @@ struct MinuteSums
     bool isMinuteStillRunning() const { return ! relativePricesEveryThreeSeconds.empty(); }
     bool needsVolumes() const { return ! isMinuteStillRunning(); }       // they are counted when a minute is over
 
-    // Adds the sums of other companies: what they were worth, their prices compared with the day before, and what was traded of them.
+    // Adds the sums of other companies in the same minutes.
     void operator+= (const MinuteSums& other)
     {
         for (size_t minute = 0; minute < values.size(); ++minute)
-            addEach (values[minute], other.values[minute]);              // one value for each three seconds
+            addEach (values[minute], other.values[minute]);              // `values` has a list for each minute
         addEach (relativePricesEveryMinute, other.relativePricesEveryMinute);
         addEach (relativePricesEveryThreeSeconds, other.relativePricesEveryThreeSeconds);
         addEach (volume, other.volume);

@@ -41,18 +41,18 @@ int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 
 // Makes up what the executives of a company plan to trade within ten days: mostly nothing, sometimes a sale, and seldom purchases.
 ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
 {
-    const auto choice = bits % 200;
-    const bool areBuying = choice < 3, areSelling = choice >= 3 && choice < 12, buyOnSeveralDays = choice == 0, buyTogether = choice == 1;
+    const auto choice = bits % 200;                      // 0 to 2: they buy; 3 to 11: they sell; from 12 on: nothing
+    const bool areBuying = choice < 3, areSelling = choice >= 3 && choice < 12;
     if (! areBuying && ! areSelling) return {};
     const int firstDay = firstOfTenDays + randomByte (bits, 2) % 6;
     ExecutivePlan plan { .bits = bits, .executives = 1, .postOfFirst = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
     plan.areBuying = areBuying;
-    if (buyOnSeveralDays) plan.lastDay += 1 + randomByte (bits, 4) % 3;
-    if (buyTogether) plan.executives += 1 + (bits >> 32) % 3;
+    if (choice == 0) plan.lastDay += 1 + randomByte (bits, 4) % 3;       // one buys on several days
+    if (choice == 1) plan.executives += 1 + (bits >> 32) % 3;            // several buy on one day
     return plan;
 }
 
-// What the executives of a company plan to trade around a day. In one company, one always buys on two fixed days, as an example for users.
+// What the executives of a company plan to trade in the ten days that `day` belongs to. On a day with an example for users, one executive buys.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
     const int period = day / ExecutivePlan::dayCount;
@@ -112,7 +112,7 @@ double Buyers::northboundPart (const Share& share, int day) const
     constexpr double alwaysHeld = 0.01, mostBeyondThat = 0.07;
     const auto seed = model.seedOf (share);
     const double changingPart = std::min (mostBeyondThat, 1.5 * DailyModel::usualTurnover (share));      // small if the share is seldom traded
-    const double steadyPart = alwaysHeld + (mostBeyondThat - changingPart) * randomFraction (seed, Subject::holding);
+    const double steadyPart = alwaysHeld + (mostBeyondThat - changingPart) * randomFraction (seed, Subject::holding);  // both parts: up to 8%
     return steadyPart + changingPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
@@ -123,7 +123,7 @@ bool Buyers::haveNorthboundInvestorsBought (const Share& share, int earlierDay, 
     return share.isInStockConnect && northboundPart (share, day) - northboundPart (share, earlierDay) > clearlyMore;
 }
 
-// The codes of the shares of which northbound investors (who buy through Hong Kong) hold clearly more than five days before, as known at `time`.
+// The codes of the shares that northbound investors (who buy through Hong Kong) have bought within the last five days, as known at `time`.
 std::vector<std::string> Buyers::northboundChoice (int64_t time) const
 {
     constexpr int daysOfChoice = 5;
@@ -141,13 +141,10 @@ std::vector<std::string> Buyers::northboundChoice (int64_t time) const
 Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar& bar, int64_t time) const
 {
     const auto progress = progressAt (midnightOf (bar.day), time);
-    ShareSnapshot trade;
-    if (progress == wholeDay)
-        trade = { .amount = bar.amount, .flows = model.flowsOf (share, bar) };
-    else
-        trade = shares.snapshot (share, bar.day, progress, ShareDays::withFlows);
+    const auto trade = progress == wholeDay ? ShareSnapshot { .amount = bar.amount, .flows = model.flowsOf (share, bar) }
+                                            : shares.snapshot (share, bar.day, progress, ShareDays::withFlows);  // adds up the minutes so far
     const auto bought = trade.flows[superLargeIn] + trade.flows[largeIn], sold = trade.flows[superLargeOut] + trade.flows[largeOut];
-    const auto inYuan = [&] (int64_t amount) { return bar.units.amountToYuan (1) * static_cast<double> (amount); };
+    const auto inYuan = [yuanPerUnit = bar.units.amountToYuan (1)] (int64_t amount) { return yuanPerUnit * static_cast<double> (amount); };
     return { .bought = inYuan (bought), .netPurchase = inYuan (bought - sold), .amountOfAll = inYuan (trade.amount) };
 }
 
@@ -201,7 +198,7 @@ struct PublicationRule { bool comparesWithIndex; double change, range, turnover;
 static constexpr PublicationRule usualRule { true, 0.07, 0.15, 0.2, "日涨幅偏离值达7%", "日跌幅偏离值达7%", "日振幅值达15%", "日换手率达20%" };
 static constexpr PublicationRule ruleForLargeMoves { false, 0.15, 0.3, 0.3, "日涨幅达15%", "日跌幅达15%", "日振幅值达30%", "日换手率达30%" };
 
-// Why the exchange publishes who traded most of a share on a day; null: it doesn't. One share always has such a day, as an example for users.
+// Why the exchange publishes who traded most of a share on a day; null: it doesn't.
 const char* Buyers::reasonToPublishTraders (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded || bar.previousClose <= 0)
@@ -213,7 +210,7 @@ const char* Buyers::reasonToPublishTraders (const Share& share, const DayBar& ba
     if (change <= -rule.change) return rule.fallText;
     if (range >= rule.range) return rule.rangeText;
     if (turnoverOf (model, share, bar) >= rule.turnover) return rule.turnoverText;
-    return isExampleForUsers (model, share, bar.day) ? "重点监控证券" : nullptr;
+    return isExampleForUsers (model, share, bar.day) ? "重点监控证券" : nullptr;            // "closely watched": an example that users always find
 }
 
 // The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
@@ -249,10 +246,10 @@ static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, cons
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t attempt = 0; seats.size() < 5; ++attempt)
     {
-        const auto uniqueNumber = bitsOf (bar.day) * 64 + 2 * attempt + side;
+        const auto uniqueNumber = bitsOf (bar.day) * 64 + 2 * attempt + side;    // differs between days, attempts and sides
         const auto bits = randomBits (seedOfShare, Subject::seatNames, uniqueNumber);
         const auto name = makeUpSeatName (bits, side);
-        if (isListed (name, seats))
+        if (isListed (name, seats))                      // the next attempt makes up another name
             continue;
         const double partOfMoneyLeft = 0.2 + 0.25 * randomFraction (randomBits (bits));
         const double money = std::floor (moneyLeft * partOfMoneyLeft);
@@ -352,7 +349,7 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
 // The times when a share moved unusually far away from its index within two or three days. Without a code, those of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code) const
 {
-    constexpr int daysBefore = 12;                       // earlier swings tell where the next one begins, as no day belongs to two of them
+    constexpr int daysBefore = 12;                       // no day belongs to two swings: where one begins depends on those before it
     const int first = std::max (0, firstTradingDayFrom (firstMidnight) - daysBefore), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
     const auto addShare = [&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); };
@@ -361,12 +358,12 @@ std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, 
         list = searchAllShares<Swing> (directory.shares(), addShare);
     else if (const auto* share = findAShare (directory, code))
         addShare (*share, list);
-    std::erase_if (list, [&] (const Swing& swing) { return swing.day < firstMidnight; });
+    std::erase_if (list, [&] (const Swing& swing) { return swing.day < firstMidnight; });        // those found in `daysBefore`
     return list;
 }
 
 // The latest day whose trade has begun by `time`: this happens when the opening auction ends.
-static int newestDayWithTrade (int64_t time) { return std::max (0, tradingDayNumber (time - clock_times::auctionEnd)); }
+static int numberOfNewestDayWithTrade (int64_t time) { return std::max (0, tradingDayNumber (time - clock_times::auctionEnd)); }
 
 // Makes up what an executive bought or sold on a day, at the opening price.
 static ExecutiveTrade makeUpTrade (const ExecutivePlan& plan, const Share& share, const DayBar& bar, size_t post)
@@ -388,8 +385,8 @@ static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, c
     return trades;
 }
 
-// Whether the executives of a company may trade in the ten days that a day belongs to.
-static bool mayTradeUntilEndOfPlan (const DailyModel& m, const Share& s, int day) { return isExample (s) || planOf (m, s, day).executives > 0; }
+// Whether the executives of a company surely trade nothing in the ten days that a day belongs to.
+static bool isPlanEmpty (const DailyModel& m, const Share& s, int day) { return ! isExample (s) && planOf (m, s, day).executives == 0; }
 static int lastOfTenDays (int day) { return day - day % ExecutivePlan::dayCount + ExecutivePlan::dayCount - 1; }
 
 // Adds what the executives of a company traded from one day to another, the oldest trade first. They plan their trade for ten days at a time.
@@ -398,7 +395,7 @@ void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::v
     while (first <= last)
     {
         const int lastOfPlan = std::min (last, lastOfTenDays (first));
-        if (mayTradeUntilEndOfPlan (model, share, first))
+        if (! isPlanEmpty (model, share, first))         // most plans are empty
             for (const auto& bar : model.days (share, first, lastOfPlan))
                 std::ranges::move (executiveTradesOn (model, share, bar), std::back_inserter (list));
         first = lastOfPlan + 1;
@@ -408,7 +405,7 @@ void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::v
 // What the executives of all companies traded of their shares from a day up to now, the newest day first.
 std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t firstMidnight, int64_t now) const
 {
-    const int first = firstTradingDayFrom (firstMidnight), last = newestDayWithTrade (now);
+    const int first = firstTradingDayFrom (firstMidnight), last = numberOfNewestDayWithTrade (now);
     const auto addShare = [&] (const Share& share, std::vector<ExecutiveTrade>& found) { addExecutiveTrades (share, first, last, found); };
     auto list = searchAllShares<ExecutiveTrade> (directory.shares(), addShare);
     std::ranges::stable_sort (list, std::greater(), &ExecutiveTrade::day);
@@ -420,7 +417,7 @@ std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, 
 {
     std::vector<ExecutiveTrade> list;
     if (const auto* share = findAShare (directory, code))
-        addExecutiveTrades (*share, firstTradingDayFrom (firstMidnight), newestDayWithTrade (now), list);
+        addExecutiveTrades (*share, firstTradingDayFrom (firstMidnight), numberOfNewestDayWithTrade (now), list);
     std::ranges::reverse (list);
     return list;
 }
@@ -447,18 +444,18 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
                       .meetsFirstSearchCondition = hasBoughtVeryMuch, .meetsSecondSearchCondition = hasLedTheTrade };
 }
 
-// Adds what a broker's branch spent on a share, and makes up whether the branch has been successful in the short and in the medium term.
-static void addSeat (const ShareWithSeats::Seat& branch, int day, Purchase& sum)
+// Adds what a seat (a broker's branch) spent on a share. Users can search for seats with success in the short or medium term, which is made up.
+static void addSeat (const ShareWithSeats::Seat& seat, int day, Purchase& sum)
 {
     constexpr int daysOfSuccess = 60;
-    const auto bits = randomBits (hashText (branch.name), Subject::seatSuccess, bitsOf (day / daysOfSuccess));
+    const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (day / daysOfSuccess));
     const bool hasShortTermSuccess = bits % 8 == 0, hasMediumTermSuccess = (bits >> 8) % 8 == 0;
-    sum.money += branch.money;
-    sum.meetsFirstSearchCondition |= hasShortTermSuccess;                // users can search for each kind of success
+    sum.money += seat.money;
+    sum.meetsFirstSearchCondition |= hasShortTermSuccess;
     sum.meetsSecondSearchCondition |= hasMediumTermSuccess;
 }
 
-// What the five largest buyers of a share spent on a day, if this has been published by `time`. Each buyer is a broker's branch, called a seat.
+// What the largest buyers of a share spent on a day, if this has been published by `time`. Each buyer is a broker's branch, called a seat.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (reasonToPublishTraders (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
@@ -467,7 +464,7 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
     for (const auto& seat : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), Side::buyers))
         if (seat.money > 0)
             addSeat (seat, bar.day, sum);
-    if (isExampleForUsers (model, share, bar.day))       // users can search by two conditions, and this example meets both
+    if (isExampleForUsers (model, share, bar.day))       // users find it when they search for success in the short or in the medium term
         sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;
     return sum;
 }
@@ -481,10 +478,10 @@ static bool hasExecutiveBoughtOnDay (const std::string& name, const DailyModel& 
     return false;
 }
 
-// What a company's executives bought on a day, if known at `time`. Users can search by two conditions: two days in a row, or several buyers.
+// What a company's executives bought on a day, if known at `time`. Users can search for purchases on two days in a row, or by several executives.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
-    if (bar.day > newestDayWithTrade (time))
+    if (bar.day > numberOfNewestDayWithTrade (time))
         return {};
     auto purchases = executiveTradesOn (model, share, bar);
     std::erase_if (purchases, std::not_fn (isPurchase));
@@ -493,8 +490,9 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     Purchase sum { .day = midnightOf (bar.day) };
     for (const auto& purchase : purchases)
         sum.money += purchase.shares * purchase.price;
-    sum.meetsFirstSearchCondition = hasExecutiveBoughtOnDay (purchases.front().name, model, share, bar.day - 1); // several buy on one day only
-    sum.meetsSecondSearchCondition = purchases.size() > 1;
+    // Whoever buys on two days in a row is the only buyer, so it is enough to look at the first purchase.
+    sum.meetsFirstSearchCondition = hasExecutiveBoughtOnDay (purchases.front().name, model, share, bar.day - 1);
+    sum.meetsSecondSearchCondition = purchases.size() > 1;               // by several executives
     return sum;
 }
 
@@ -537,7 +535,7 @@ void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, 
 // Every purchase by one kind of buyer from one day to another, as far as it is known at `time`.
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstMidnight, int64_t lastMidnight, int64_t time) const
 {
-    constexpr int firstDayWithPurchases = 2;             // on the days before, no change of an index is known
+    constexpr int firstDayWithPurchases = 2;             // the two days before are left out, as they have no history to compare with
     const int first = std::max (firstDayWithPurchases, firstTradingDayFrom (firstMidnight)), last = tradingDayNumber (lastMidnight);
     if (kind == Buyer::brokers)                          // their trade is published if a share moved unlike its index
         cacheIndexChanges (first, last);
@@ -560,24 +558,24 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
     return sums;
 }
 
-// Removes the older purchases by brokers, except by those with success in the medium term (the second condition).
+// Brokers' success in the short term (first condition) only counts on the newest day; in the medium term (second), also before. Removes the rest.
 static void removeOldPurchasesByUnsuccessfulBrokers (std::vector<Purchase>& purchases, int64_t newestDay)
 {
     std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondSearchCondition; });
     for (auto& purchase : purchases)
         if (purchase.day != newestDay)
-            purchase.meetsFirstSearchCondition = false;  // success in the short term only counts on the newest day
+            purchase.meetsFirstSearchCondition = false;
 }
 
 // The shares that one kind of buyer bought lately, each with the sum of its purchases. Brokers' branches are called seats.
 std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 {
-    const auto newestDay = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));
+    const auto newestMidnight = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (numberOfNewestDayWithTrade (time));
     const int dayCount = kind == Buyer::largeInvestors ? 1 : 20;
-    const auto firstMidnight = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
-    auto list = purchases (kind, firstMidnight, newestDay, time);
-    if (kind == Buyer::brokers) removeOldPurchasesByUnsuccessfulBrokers (list, newestDay);
-    return addUpByShare (list, newestDay);
+    const auto firstMidnight = midnightOf (std::max (0, tradingDayNumber (newestMidnight) - dayCount + 1));
+    auto list = purchases (kind, firstMidnight, newestMidnight, time);
+    if (kind == Buyer::brokers) removeOldPurchasesByUnsuccessfulBrokers (list, newestMidnight);     // users follow brokers with lasting success
+    return addUpByShare (list, newestMidnight);
 }
 
 // Who bought a share on a day, as far as it is known at `time`: a sum of flags.
