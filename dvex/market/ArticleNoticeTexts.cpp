@@ -244,6 +244,6 @@ const Sentence sentences[] = {
 };
 } // namespace
 
-std::span<const Sentence> noticeHeadlines() { return headlines; }
-std::span<const Sentence> noticeSentences() { return sentences; }
+std::span<const Sentence> announcementHeadlines() { return headlines; }
+std::span<const Sentence> announcementSentences() { return sentences; }
 } // namespace market

@@ -75,8 +75,8 @@ private:
     void compareAmounts();
     void compareWithIndex (const char* code);
     void compareWithMarket();
-    bool isOnWholeMarket() const { return security.code == morningArticleIndex || security.code == noonArticleIndex; }
-    bool isAboutLargeOrders() const { return security.code == morningArticleIndex && kind == ArticleKind::marketClose; }
+    bool isOnWholeMarket() const { return security.code == indexWithMorningArticle || security.code == indexWithNoonArticle; }
+    bool isAboutLargeOrders() const { return security.code == indexWithMorningArticle && kind == ArticleKind::marketClose; }
     bool isOnlyAboutBuyers() const { return hasFlag ("marketFlows") || hasFlag ("aboutInstitutions"); }
     bool isPriceDescribed() const { return trend.has_value(); }
     bool isAboutOpening() const { return session.state == TradeAt::State::onlyOpeningKnown && ! isOnWholeMarket(); }

@@ -18,7 +18,7 @@ constexpr int tradingDaysOfCycle = 60, newsDaysOfCycle[] { 3, 7, 16, 18, 29, 32,
 struct Interval
 {
     uint64_t days, quietDays;                            // the quiet days at the end are never drawn: they keep two articles apart
-    double   chance;                                     // that it brings an article
+    double   chanceOfArticle;
     uint64_t seed;                                       // of its random numbers
 };
 constexpr Interval storyInterval { 16, 0, 0.2, 1 }, formalityInterval { 12, 3, 0.2, 2 }, paperInterval { 72, 36, 0.6, 3 };
@@ -34,7 +34,7 @@ uint64_t numberOfArticle (const v1::ObjInfo& share, const Interval& interval, co
 }
 
 // Draws the only day of an interval on which an article can appear.
-uint64_t drawDayOfArticle (const Interval& interval, uint64_t intervalNumber, uint64_t shareHash, uint64_t seed)
+uint64_t drawPossibleDay (const Interval& interval, uint64_t intervalNumber, uint64_t shareHash, uint64_t seed)
 {
     const auto firstDay = intervalNumber * interval.days - shareHash % interval.days, possibleDays = interval.days - interval.quietDays;
     return firstDay + randomBits (shareHash, seed + interval.seed, intervalNumber) % possibleDays;
@@ -43,15 +43,15 @@ uint64_t drawDayOfArticle (const Interval& interval, uint64_t intervalNumber, ui
 // While the exchange is closed, one of six articles appears, but none in the middle of a holiday.
 bool appearsWithoutTrade (const PlannedDay& day, uint64_t random) { return ! day.isMiddleOfHoliday && (random >> 32) % 6 == 0; }
 
-// Decides whether an article on a share appears on this day. In each interval, it can appear on one day only, which is drawn at random.
+// Decides whether an article on a share appears on this day. Each interval has one possible day, drawn at random, and often no article at all.
 bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t shareHash, uint64_t seed)
 {
     const auto intervalNumber = numberOfInterval (day.calendarDay, interval, shareHash);
-    if (day.calendarDay != drawDayOfArticle (interval, intervalNumber, shareHash, seed))
+    if (day.calendarDay != drawPossibleDay (interval, intervalNumber, shareHash, seed))
         return false;
-    const auto random = randomBits (shareHash, seed + interval.seed, intervalNumber), anotherRandom = randomBits (random);
+    const auto random = randomBits (shareHash, seed + interval.seed, intervalNumber);
     const bool canAppear = day.hasTrade || appearsWithoutTrade (day, random);
-    return canAppear && randomFraction (anotherRandom) < interval.chance;
+    return canAppear && randomFraction (randomBits (random)) < interval.chanceOfArticle;
 }
 
 // One company in eight buys back its own shares, again and again.
@@ -75,7 +75,7 @@ uint64_t numberOfFixedStory (const PlannedDay& day, ArticleKind kind)
     return static_cast<uint64_t> (kind == ArticleKind::companyExtra ? storiesUntilToday - 1 : storiesUntilToday);
 }
 
-constexpr const char* openingArticleIndex = "SH000001";
+constexpr const char* indexWithOpeningArticle = "SH000001";
 constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
 } // namespace
 
@@ -93,7 +93,7 @@ PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
     month = monthNumber (midnight);
     const auto lastDayOfPreviousMonth = firstDayOfMonth (month) - secondsPerDay;
     dateOfMonth = static_cast<int> ((midnight - lastDayOfPreviousMonth) / secondsPerDay);
-    tradingDayOfMonth = tradingDay - tradingDayNumber (lastDayOfPreviousMonth);
+    tradingDayOfMonth = tradingDay - tradingDayNumber (lastDayOfPreviousMonth);      // a day without trade has the number of the day before
 }
 
 static int64_t midnightOfCalendarDay (uint64_t day) { return beijingMidnight (static_cast<int64_t> (day) * secondsPerDay); }
@@ -126,15 +126,15 @@ uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t midnight)
     return hasNewsOnFixedDaysOnly (share.code) ? numberOfFixedNotice (day) : numberOfArticle (share, formalityInterval, day);
 }
 
-// Finds the last day before this one with an article on a share, or 0. In each interval, an article can appear on one day only, and often none does.
-static int64_t lastDayWithArticle (int64_t midnight, const Interval& kind, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
+// Finds the last day before `midnight` with an article on a share, or 0. Each of the intervals has one possible day, and often no article at all.
+static int64_t lastDayWithArticle (int64_t midnight, const Interval& intervals, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
 {
     const auto shareHash = hashText (share.code), today = calendarDayOf (midnight);
-    const auto latest = numberOfInterval (today, kind, shareHash), earliest = numberOfInterval (today - daysToSearch, kind, shareHash);
+    const auto latest = numberOfInterval (today, intervals, shareHash), earliest = numberOfInterval (today - daysToSearch, intervals, shareHash);
     for (auto intervalNumber = latest; intervalNumber >= earliest; --intervalNumber)
     {
-        const auto possibleDay = midnightOfCalendarDay (drawDayOfArticle (kind, intervalNumber, shareHash, seed));
-        if (possibleDay < midnight && appearsOn (PlannedDay (possibleDay), kind, shareHash, seed))
+        const auto possibleDay = midnightOfCalendarDay (drawPossibleDay (intervals, intervalNumber, shareHash, seed));
+        if (possibleDay < midnight && appearsOn (PlannedDay (possibleDay), intervals, shareHash, seed))
             return possibleDay;
     }
     return 0;
@@ -174,10 +174,10 @@ public:
             addDuringTrade (ArticleKind::alert);
     }
 
-    // Plans what a company announces: its affairs, such as a large order that newspapers then write a story about, and formalities such as a meeting.
+    // Plans what a company announces: affairs, such as a large order, and formalities: a meeting, or the monthly report on buying back own shares.
     void addAnnouncements() const
     {
-        if (hasStory() && ! isStoryAboutInvestors())     // who buys its share isn't announced by the company
+        if (hasStory() && ! isStoryAboutInvestors())     // then the news story of this day is about an affair of the company
             addAt (minuteOfAnnouncement(), ArticleKind::affair);
         if (announcesBuyback() || announcesFormality())
             addBetween (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
@@ -203,12 +203,12 @@ public:
     {
         if (! day.hasTrade)
             return;
-        if (about.code == openingArticleIndex)
-            addTwoOnIndex (minuteOfDay (9, 31), minuteOfDay (15, 2));
-        else if (about.code == morningArticleIndex)
-            addTwoOnIndex (minuteOfDay (10, 0), minuteOfDay (15, 35));
-        else if (about.code == noonArticleIndex)
-            addTwoOnIndex (minuteOfDay (11, 31), minuteOfDay (16, 35));
+        if (about.code == indexWithOpeningArticle)
+            addDuringAndAfterTrade (minuteOfDay (9, 31), minuteOfDay (15, 2));
+        else if (about.code == indexWithMorningArticle)
+            addDuringAndAfterTrade (minuteOfDay (10, 0), minuteOfDay (15, 35));
+        else if (about.code == indexWithNoonArticle)
+            addDuringAndAfterTrade (minuteOfDay (11, 31), minuteOfDay (16, 35));
         else
             addAt (minuteOfDay (15, 12), ArticleKind::marketClose);
     }
@@ -226,7 +226,7 @@ public:
 
 private:
     void addAt (int minute, ArticleKind kind) const { plan.push_back ({ day.midnight + minute * 60, &about, kind }); }
-    void addTwoOnIndex (int minuteDuringTrade, int minuteAfterTrade) const
+    void addDuringAndAfterTrade (int minuteDuringTrade, int minuteAfterTrade) const
     {
         addAt (minuteDuringTrade, ArticleKind::marketDuringTrade);
         addAt (minuteAfterTrade, ArticleKind::marketClose);
@@ -282,20 +282,21 @@ private:
 };
 } // namespace
 
-void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out)
+// Adds to `plan` the articles of a day that need no event, such as a dividend. On B shares, there are only articles about events.
+void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& plan)
 {
     if (about.type == securityTypes::bShare)
         return;
-    DayPlan plan (about, day, seed, out);
-    if (hasNewsOnFixedDaysOnly (about.code) && subject != Subject::research)
-        return plan.addOnFixedDays (subject);
+    const DayPlan planner (about, day, seed, plan);
+    if (hasNewsOnFixedDaysOnly (about.code) && subject != Subject::research)       // research appears at random, as on other shares
+        return planner.addOnFixedDays (subject);
     switch (subject)
     {
-        case Subject::news:         return plan.addNews();
-        case Subject::announcement: return plan.addAnnouncements();
-        case Subject::research:     return plan.addPapers();
-        case Subject::sectors:      return plan.addArticlesOnSector();
-        case Subject::markets:      return plan.addArticlesOnIndex();
+        case Subject::news:         return planner.addNews();
+        case Subject::announcement: return planner.addAnnouncements();
+        case Subject::research:     return planner.addPapers();
+        case Subject::sectors:      return planner.addArticlesOnSector();
+        case Subject::markets:      return planner.addArticlesOnIndex();
     }
 }
 

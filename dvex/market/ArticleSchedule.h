@@ -16,14 +16,14 @@ struct PlannedDay                         // what is the same for all securities
     uint64_t calendarDay;                 // days are counted, also those without trade
     int      tradingDay, month, dateOfMonth, tradingDayOfMonth;          // the first two as Calendar.h counts them
 };
-void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out);
+void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& plan);
 void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out);  // for a share whose largest buyers are published
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out);
 bool hasNewsOnFixedDaysOnly (std::string_view code);           // of a share whose articles appear on fixed days only
 
 // Articles on the whole market belong to an index, too. In the morning and at noon, they tell how many shares rise.
-constexpr const char* morningArticleIndex = "SH000300";
-constexpr const char* noonArticleIndex = "SZ399001";
+constexpr const char* indexWithMorningArticle = "SH000300";
+constexpr const char* indexWithNoonArticle = "SZ399001";
 
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
 bool     isStoryAboutInvestors (uint64_t numberOfStory); // else about what the company does, and has announced just before

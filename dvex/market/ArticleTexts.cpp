@@ -72,7 +72,7 @@ const Sentence newsHeadlines[] = {
 // Behind the company's name.
 const Sentence researchHeadlines[] = { { 0, "", "{headline}" } };
 
-const Sentence focusHeadlines[] = {
+const Sentence sectorHeadlines[] = {
     { 0, "sectorDuringTrade rallies severalLimitUps", "{name}板块盘中走强，{limitUps}股涨停" },
     { 0, "sectorDuringTrade rallies", "{name}板块盘中平均涨{averagePercent}，{best}" },
     { 0, "sectorDuringTrade slides", "{name}板块盘中平均跌{averagePercent}，{worst}" },
@@ -118,7 +118,7 @@ const Sentence marketHeadlines[] = {
 };
 
 // Paragraphs
-const Sentence news[] = {
+const Sentence newsSentences[] = {
     { 11, "companyNews results", "{name}（{code}）公布{shortReport}：营业收入{income}，{incomeMove}；{profit}，{profitMove}。" },
     { 12, "companyNews results marginUp", "净利率由{formerMargin}提高到{margin}。" },
     { 12, "companyNews results marginDown incomeUp", "净利率由{formerMargin}降至{margin}，收入增加的部分没有全部变成利润。" },
@@ -201,7 +201,7 @@ const Sentence news[] = {
     { 60, "", "@peers" },
 };
 
-const Sentence focus[] = {
+const Sentence sectorSentences[] = {
     { 11, "sectorDuringTrade rallies", "{today}{clock}，{name}板块{risersAndFallers}，平均{average}。" },
     { 11, "sectorDuringTrade slides", "{today}{clock}，{name}板块{risersAndFallers}，平均{average}。" },
     { 11, "closed up", "{name}板块{date}上涨{percent}，收于{points}点，成交{amount}；{index}同日{indexMove}。" },
@@ -230,7 +230,7 @@ const Sentence focus[] = {
     { 60, "", "@line" },
 };
 
-const Sentence markets[] = {
+const Sentence marketSentences[] = {
     { 11, "marketDuringTrade", "截至{date}{clock}，沪深两市{rising}只股票上涨，{falling}只下跌；{limitUps}只涨停，{limitDowns}只跌停。" },
     { 12, "marketDuringTrade", "两市成交{amount}，比前一交易日同一时刻{amountMove}。" },
     { 21, "marketDuringTrade severalOfOneIndustry", "涨停股最多的行业是{limitUpIndustry}，有{limitUpsOfIndustry}只。" },
@@ -278,11 +278,11 @@ ArticleTexts textsOf (Subject subject)
 {
     switch (subject)
     {
-        case Subject::news:         return { newsHeadlines, news };
-        case Subject::announcement: return { noticeHeadlines(), noticeSentences() };
+        case Subject::news:         return { newsHeadlines, newsSentences };
+        case Subject::announcement: return { announcementHeadlines(), announcementSentences() };       // functions fetch texts from other files
         case Subject::research:     return { researchHeadlines, researchSentences() };
-        case Subject::sectors:      return { focusHeadlines, focus };
-        case Subject::markets:      return { marketHeadlines, markets };
+        case Subject::sectors:      return { sectorHeadlines, sectorSentences };
+        case Subject::markets:      return { marketHeadlines, marketSentences };
     }
     return {};
 }

@@ -12,6 +12,6 @@ ArticleTexts textsOf (Subject subject);
 // ArticleResearchTexts.cpp. A headline has two parts: what a paper is about, and what belongs to it.
 std::span<const Sentence> headlinesOfResearch();
 std::span<const Sentence> researchSentences();
-std::span<const Sentence> noticeHeadlines();                             // those of announcements
-std::span<const Sentence> noticeSentences();
+std::span<const Sentence> announcementHeadlines();
+std::span<const Sentence> announcementSentences();
 } // namespace market

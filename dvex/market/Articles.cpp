@@ -101,7 +101,7 @@ Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
 }
 
 // Plans an article for each day on which the exchange published the "seats", or offices of brokers, that traded most of a share.
-static void planNewsOfSeats (const Exchange& exchange, const v1::ObjInfo& share, int64_t first, int64_t last, std::vector<PlannedArticle>& plan)
+static void planNewsOnBrokers (const Exchange& exchange, const v1::ObjInfo& share, int64_t first, int64_t last, std::vector<PlannedArticle>& plan)
 {
     const auto& buyers = exchange.buyers();
     const auto lastPublished = std::min (last, buyers.newestDayWithSeats (exchange.now()));
@@ -118,7 +118,7 @@ std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subje
     for (auto day = first; day <= last; day += secondsPerDay)
         planRegularArticles (about, PlannedDay (day), subject, seed, plan);
     if (subject == Subject::news)
-        planNewsOfSeats (exchange, about, first, last, plan);
+        planNewsOnBrokers (exchange, about, first, last, plan);
     return plan;
 }
 
@@ -189,7 +189,7 @@ std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnig
     return plan;
 }
 
-// What was written on a subject on one day after the time `since`, up to the time `until`, in any order. Empty articles are left out.
+// Makes the articles that are planned for one day, after `since` and up to `until`, on securities that existed then. Empty ones are left out.
 std::vector<Articles::Entry> Articles::newEntriesOfDay (Subject subject, int64_t midnight, int64_t since, int64_t until) const
 {
     std::vector<Entry> entries;
@@ -229,12 +229,12 @@ int64_t Articles::dayOfLastPaper (const std::string& code, int64_t time) const
     return exchange.wasListed (code, day) ? day : 0;
 }
 
-// Finds what the headline of a company's news said on a day. News isn't stored, but made up again, always in the same way.
+// Finds what the headline of a company's news said on a day. No news is stored: the same `seed` leads to the same plan and the same text again.
 ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) const
 {
-    std::vector<PlannedArticle> newsOfDay;
-    planRegularArticles (company, PlannedDay (day), Subject::news, seed, newsOfDay);
-    for (const auto& news : newsOfDay)
+    std::vector<PlannedArticle> newsOnCompany;
+    planRegularArticles (company, PlannedDay (day), Subject::news, seed, newsOnCompany);
+    for (const auto& news : newsOnCompany)
         if (news.kind == ArticleKind::company)           // other news is about the price of the share
             return factsOf (makeEntry (news).article, Extent::headline);
     return {};
@@ -245,8 +245,8 @@ ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
     const auto& company = *exchange.find (paper.code);
     const auto possibleNewsDay = dayOfNewsBefore (company, beijingMidnight (paper.time), seed);
-    const auto newsDay = exchange.wasListed (paper.code, possibleNewsDay) ? possibleNewsDay : 0;
-    const auto findNews = [&] { return factsOfNews (company, newsDay); };        // only called if there is a day with news
+    const auto newsDay = exchange.wasListed (paper.code, possibleNewsDay) ? possibleNewsDay : 0;         // 0: there was no news
+    const auto findNews = [&] { return factsOfNews (company, newsDay); };        // findPaperFacts() calls it if there was news
     const Background background { .lastResearchDay = dayOfLastPaper (paper.code, paper.time), .newsDay = newsDay, .findNews = findNews };
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
 }
@@ -334,7 +334,7 @@ static size_t countNeeded (const std::vector<Subject>& subjects, size_t first, s
 Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    const auto enough = countNeeded (subjects, first, count);            // this page and one more or, on subjects that are quick to search, all
+    const auto enough = countNeeded (subjects, first, count);            // one article after this page shows that another page follows
     if (codes.empty())
     {
         const std::lock_guard lock (marketMutex);        // newestOfMarket() keeps what it finds, for all threads
@@ -379,7 +379,7 @@ std::vector<Articles::Entry*> Articles::newestOf (std::span<Entry> list, size_t 
     return found;
 }
 
-// Finds out which articles are empty, by looking for the headlines of all that may be.
+// Looks for the headline of each article that may have none. An article without a headline is empty.
 void Articles::findOutWhichAreEmpty (std::span<Entry> entries) const
 {
     std::vector<Entry*> uncertain;
@@ -491,8 +491,8 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     for (auto& entry : entriesAbout (securityOf (id), subjectOf (kindOf (id)), dayOf (id), dayOf (id)))
         if (entry.article.id == id)
         {
-            addHeadline (entry);
-            return entry.isEmpty() ? std::nullopt : std::optional (entry.article);       // empty: there was nothing to write about
+            addHeadline (entry);                         // finds none if there was nothing to write about: the article is then empty
+            return entry.isEmpty() ? std::nullopt : std::optional (entry.article);
         }
     return {};
 }
@@ -532,7 +532,7 @@ std::vector<Passage> Articles::passages (const Article& article) const
     if (article.subject == Subject::announcement)
         facts.tell ("number", numberOfAnnouncement (article));
     const auto templates = textsOf (article.subject).sentences;
-    const auto wording = static_cast<unsigned> (kindOf (article));       // kinds are worded differently, even about the same facts
+    const auto wording = static_cast<unsigned> (kindOf (article));       // news, for example, has several kinds, each in other words
     std::vector<Passage> passages;
     for (auto& text : say (templates, facts, seedOf (article), wording))
         addPassage (passages, std::move (text), facts.tablesAndCharts);

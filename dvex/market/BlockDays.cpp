@@ -34,7 +34,7 @@ double BlockDays::pointsPerValue (int indexOrSector, double paid) const
     return 100 * startingPoints (indexOrSector) / usualValueOf (indexOrSector) * dividendFactor (paid) / valueSteps;
 }
 
-// The day of an index or a sector as a bar, from what was known of it at one moment of that day.
+// Makes the bar of a day, as charts show it, for an index or a sector. Until the day is over, the latest points count as its close.
 BlockDay dayOf (const BlockSnapshot& snapshot, int day)
 {
     return { .bar = { .day = day, .traded = snapshot.opened, .previousClose = snapshot.previousClose, .open = snapshot.open, .high = snapshot.high,
@@ -61,12 +61,12 @@ std::shared_ptr<const BlockDays::FinishedDay> BlockDays::finishedDay (int day) c
     return latestFinishedDay;
 }
 
-// Yesterday's minutes of an index or a sector; null for any other day. A second BlockDays computes them, as this one keeps those of today.
-std::shared_ptr<const DayByMinute> BlockDays::fullDay (int indexOrSector, int day, int presentDay) const
+// What an index or a sector did in each minute of yesterday; null if `day` is another day.
+std::shared_ptr<const DayByMinute> BlockDays::yesterdayByMinute (int indexOrSector, int day, int presentDay) const
 {
     if (day != presentDay - 1)
         return nullptr;
-    const auto yesterday = finishedDay (day);
+    const auto yesterday = finishedDay (day);            // has shares, indices and sectors of its own, apart from today's
     constexpr bool withHighAndLow = true;
     return std::make_shared<const DayByMinute> (DayByMinute {
         .total = yesterday->blocks.snapshot (indexOrSector, day, wholeDay, ShareDays::withFlows, withHighAndLow),
@@ -74,11 +74,11 @@ std::shared_ptr<const DayByMinute> BlockDays::fullDay (int indexOrSector, int da
         .flowsSoFar = yesterday->blocks.flowsByMinute (indexOrSector, day, tradingMinutesPerDay) });
 }
 
-// Forgets what was computed of another day, or before the latest trade of a user.
-void BlockDays::State::startDay (int newDay, unsigned tradeCountOfUsers)
+// Forgets all results. The next ones belong to this day, and to the number of trades that users have entered by hand.
+void BlockDays::State::startAgain (int newDay, unsigned newManualTradeCount)
 {
     day = newDay;
-    manualTrades = tradeCountOfUsers;
+    manualTradeCount = newManualTradeCount;
     members.clear();
     minutes.clear();
     flows.clear();
@@ -87,10 +87,10 @@ void BlockDays::State::startDay (int newDay, unsigned tradeCountOfUsers)
 }
 
 // Whether what is kept of an index or a sector is of this day. A user's own trade makes it outdated.
-bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shareDays.manualTradeCount(); }
+bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTradeCount == shareDays.manualTradeCount(); }
 
 // Adds what a company was worth on a day, and by its weight what it had paid in dividends.
-static void addDay (DayFacts::Past& sum, DayFacts::Past day, double weight) { sum.value += day.value; sum.dividends += day.dividends * weight; }
+static void addValueAndDividends (DayFacts::Past& sum, auto day, double weight) { sum.value += day.value; sum.dividends += day.dividends * weight; }
 
 // What all companies of an index or a sector were worth on some days before, and the average of the dividends that they have paid up to today.
 struct FormerValues { double dividends = 0; DayFacts::Past yesterday, threeDaysAgo, fiveDaysAgo; };
@@ -104,15 +104,17 @@ void BlockDays::findMembers (State& state, int indexOrSector) const
     {
         const auto facts = shareDays.facts (shareOf (number), state.day);
         if (isListed (facts))
-            state.members.push_back ({ .share = number, .traded = facts.bar.traded, .valueOfPriceStep = valueOfPriceStep (facts),
-                                       .previousClose = facts.bar.previousClose, .units = facts.bar.units, .hasOnlyWholeDays = facts.isFromFile });
+            state.members.push_back ({ .share = number, .traded = facts.bar.traded,
+                                       .valueOfPriceStep = valueOfPriceStep (facts),     // what all its shares gain if the price rises by one step
+                                       .previousClose = facts.bar.previousClose, .units = facts.bar.units,
+                                       .hasOnlyWholeDays = facts.isFromFile });          // files have no minutes
     }
 }
 
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Adds up what the companies of an index or a sector were worth on three former days, and averages the dividends paid by each of these and by today.
+// Adds up what the companies of an index or a sector were worth on three former days, and averages their dividends: large companies weigh more.
 FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 {
     const double valueOfAll = usualValueOf (indexOrSector);
@@ -122,9 +124,9 @@ FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
         const auto company = shareDays.facts (shareOf (number), day);
         const double dividendWeight = shareOf (number).usualValue() / valueOfAll;
         sums.dividends += company.dividends * dividendWeight;
-        addDay (sums.yesterday, company.past[0], dividendWeight);
-        addDay (sums.threeDaysAgo, company.past[1], dividendWeight);
-        addDay (sums.fiveDaysAgo, company.past[2], dividendWeight);
+        addValueAndDividends (sums.yesterday, company.past[0], dividendWeight);
+        addValueAndDividends (sums.threeDaysAgo, company.past[1], dividendWeight);
+        addValueAndDividends (sums.fiveDaysAgo, company.past[2], dividendWeight);
     }
     return sums;
 }
@@ -133,19 +135,19 @@ FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
 {
     const auto values = findFormerValues (indexOrSector, day);
-    const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);     // each dividend raises it
-    state.previousClose = std::max (1, pointsOn (values.yesterday, startingPointsPerYuan));
-    state.close3Days = pointsOn (values.threeDaysAgo, startingPointsPerYuan);
-    state.close5Days = pointsOn (values.fiveDaysAgo, startingPointsPerYuan);
-    state.pointsPerValue = pointsPerValue (indexOrSector, values.dividends);     // for today, as the value still changes
+    const double pointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);     // pointsOn() also makes up for dividends
+    state.previousClose = std::max (1, pointsOn (values.yesterday, pointsPerYuan));
+    state.close3Days = pointsOn (values.threeDaysAgo, pointsPerYuan);
+    state.close5Days = pointsOn (values.fiveDaysAgo, pointsPerYuan);
+    state.pointsPerValue = pointsPerValue (indexOrSector, values.dividends);     // for today, with all dividends
 }
 
-// Prepares an index or a sector for a day, unless that has been done.
+// Prepares an index or a sector for a day, unless that has been done. After each trade that a user enters by hand, it is done again.
 void BlockDays::beginDay (State& state, int indexOrSector, int day) const
 {
     if (isUpToDate (state, day))
         return;
-    state.startDay (day, shareDays.manualTradeCount());
+    state.startAgain (day, shareDays.manualTradeCount());
     findMembers (state, indexOrSector);
     preparePoints (state, indexOrSector, day);
 }
@@ -169,9 +171,9 @@ static void addToEach (auto& sums, const auto& number) { for (auto& sum : sums) 
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& company, int price)
 {
     for (auto& valuesInMinute : sums.values)             // one value for every three seconds
-        addToEach (valuesInMinute, company.valueOfPriceStep * price);
+        addToEach (valuesInMinute, company.valueOfPriceStep * price);    // of all its shares: `price` is a number of steps
     addToEach (sums.relativePricesEveryMinute, relativePrice (price, company));
-    addToEach (sums.relativePricesEveryThreeSeconds, relativePrice (price, company));
+    addToEach (sums.relativePricesEveryThreeSeconds, relativePrice (price, company));    // an empty list, unless a minute still runs
 }
 
 // How much of a share was traded before a minute.
@@ -183,21 +185,20 @@ static int64_t amountBefore (int endMinute, const PathView& minutes)
     return amount;
 }
 
-// Adds the trade of a whole day to the opening minute, so that all later totals include it: only the sum of the minutes is known, each is a guess.
-static void addToOpening (MinuteSums& sums, const BlockMember& company, const PathView& day)
+// Adds all that was traded of a company on a day to the opening minute. Only this total is known: the minutes of `day` are estimates.
+static void addTradeOfDayToOpening (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
         sums.volume[0] += company.units.lotsToShares (day[minute].lots);
     sums.amount[0] += company.units.amountToWholeYuan (amountBefore (tradingMinutesPerDay, day));
 }
 
-// Adds a company whose minutes are only estimates: its closing price counts in all of them, and the trade of the whole day in the opening minute.
-static void addWholeDay (MinuteSums& sums, const BlockMember& company, const PathView& day)
+// Adds a company of which only the close and the total trade of a day are known. The close counts as its price in every minute.
+static void addCloseAndTotalTrade (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
-    const int closingPrice = day[tradingMinutesPerDay - 1].last;
-    addSteadyPrice (sums, company, closingPrice);
+    addSteadyPrice (sums, company, day[tradingMinutesPerDay - 1].last);
     if (includesOpening (sums))
-        addToOpening (sums, company, day);
+        addTradeOfDayToOpening (sums, company, day);
 }
 
 // Adds what all shares of a member are worth at each price of a minute.
@@ -211,14 +212,14 @@ static void addValues (std::array<int64_t, slotsPerMinute>& values, const BlockM
 static void addPrices (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
     int minute = sums.firstMinute;
-    int latestPrice = includesOpening (sums) ? company.previousClose : minutes[minute - 1].last;
+    int latestPrice = includesOpening (sums) ? company.previousClose : minutes[minute - 1].last;         // before the first minute to add
     for (size_t i = 0; i < sums.values.size(); ++i, ++minute)
     {
         const auto prices = pricesEveryThreeSeconds (minutes, minute, latestPrice);
         latestPrice = prices.back();
         addValues (sums.values[i], company, prices);
         sums.relativePricesEveryMinute[i] += relativePrice (latestPrice, company);
-        if (sums.isMinuteStillRunning())                 // then `sums` has only this minute
+        if (sums.isMinuteStillRunning())                 // then it is the only minute in `sums`
             for (size_t k = 0; k < prices.size(); ++k)
                 sums.relativePricesEveryThreeSeconds[k] += relativePrice (prices[k], company);
     }
@@ -228,7 +229,7 @@ static void addPrices (MinuteSums& sums, const BlockMember& company, const PathV
 static void addVolumes (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
     int minute = sums.firstMinute;
-    int64_t amountSoFar = amountBefore (minute, minutes);
+    int64_t amountSoFar = amountBefore (minute, minutes);            // rounded totals include the minutes before
     for (size_t i = 0; i < sums.volume.size(); ++i, ++minute)
     {
         const auto yuanBefore = company.units.amountToWholeYuan (amountSoFar);
@@ -248,8 +249,8 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day
     const auto& share = shareOf (company.share);
     if (! company.traded)
         return addSteadyPrice (sums, company, company.previousClose);
-    if (company.hasOnlyWholeDays)                        // its minutes are guesses, and only their sum is right
-        return addWholeDay (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
+    if (company.hasOnlyWholeDays)                        // its minutes are made up: only the last price and the total trade are right
+        return addCloseAndTotalTrade (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
 
     const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, company), lastMinuteOf (sums));
     addPrices (sums, company, minutes);
@@ -321,9 +322,9 @@ void BlockDays::findFlows (State& state, int day, int minuteCount) const
     const auto firstNewMinute = static_cast<int> (state.flows.size());
     if (firstNewMinute >= minuteCount)
         return;
-    const std::vector<Flows> zeroInEachMinute (static_cast<size_t> (minuteCount - firstNewMinute));
+    const std::vector<Flows> zeroInEachNewMinute (static_cast<size_t> (minuteCount - firstNewMinute));   // sumUp() adds all companies to a copy
     const auto addCompany = [&] (std::vector<Flows>& minutes, const BlockMember& company) { addFlows (minutes, company, day, firstNewMinute); };
-    std::ranges::copy (sumUp (state.members, zeroInEachMinute, addCompany), std::back_inserter (state.flows));
+    std::ranges::copy (sumUp (state.members, zeroInEachNewMinute, addCompany), std::back_inserter (state.flows));
 }
 
 // The money that has flowed into and out of an index or a sector by the end of each minute.
@@ -338,13 +339,14 @@ std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int cou
 
 static Flows flowsInYuan (const Flows& flows, const Units& units) { return flowsInYuan (flows, units, std::reduce (flows.begin(), flows.end())); }
 
-// Adds to each minute the money that had flowed into and out of a company when the minute ended or, if only whole days are known, on the whole day.
+// Adds to each minute the money that had flowed into and out of a company since the opening when the minute ended.
 void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
     if (! company.traded || ! share.hasKnownInvestors())
         return;
-    if (minutes.size() > 1 && ! company.hasOnlyWholeDays)         // otherwise, a single total is enough
+    const bool hasSingleTotal = minutes.size() == 1 || company.hasOnlyWholeDays;         // the total of a whole day counts in all minutes
+    if (! hasSingleTotal)
         return addFlowsByMinute (minutes, company, day, firstMinute);
 
     const Progress end { .minute = firstMinute + static_cast<int> (minutes.size()) };
@@ -358,11 +360,11 @@ void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember&
     const auto& share = shareOf (company.share);
     const int lastMinute = firstMinute + static_cast<int> (totals.size()) - 1;
     const auto& minutes = minutesOf (share, day, 0, lastMinute);
-    auto flowsSinceOpening = shareDays.flowCounterAtOpening (share, shareDays.facts (share, day).bar);      // the bar has the totals of the day
+    auto flowsSinceOpening = shareDays.flowCounterAtOpening (share, shareDays.facts (share, day).bar);   // splits the day's totals into minutes
     for (int minute = 0; minute <= lastMinute; ++minute)
     {
         flowsSinceOpening.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));
-        if (minute >= firstMinute)
+        if (minute >= firstMinute)                       // `totals` begins with this minute
             totals[static_cast<size_t> (minute - firstMinute)] += flowsInYuan (flowsSinceOpening.soFar(), company.units);
     }
 }
@@ -401,11 +403,10 @@ BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t i) cons
 // The first minutes of an index or a sector on a day. `state` keeps those of this day that have been computed before.
 std::vector<BlockMinute> BlockDays::firstMinutes (State& state, int day, int count) const
 {
-    const int knownCount = static_cast<int> (state.minutes.size());
-    if (knownCount < count)
+    const int firstMissing = static_cast<int> (state.minutes.size()), missingCount = count - firstMissing;
+    if (missingCount > 0)
     {
-        const MinuteSums emptySums (knownCount, static_cast<size_t> (count - knownCount));        // of the missing minutes
-        const auto sums = sumUpMinutes (state, day, emptySums);
+        const auto sums = sumUpMinutes (state, day, MinuteSums (firstMissing, static_cast<size_t> (missingCount)));
         for (size_t i = 0; i < sums.values.size(); ++i)
             state.minutes.push_back (state.makeMinute (sums, i));
     }
@@ -417,14 +418,13 @@ BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
     if (state.simulatedMinute != now.minute)
     {
-        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));   // simulated once, up to its end
+        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));   // up to its end, so that once is enough
         state.simulatedMinute = now.minute;
     }
     const auto priceCountSoFar = static_cast<size_t> (now.threeSecondSlots);
     const auto valuesSoFar = std::span (state.simulatedSums.values.front()).first (priceCountSoFar);     // `values` has only this minute
-    const auto relativePricesSoFar = std::span (state.simulatedSums.relativePricesEveryThreeSeconds).first (priceCountSoFar);
     auto points = state.pointsInMinute (valuesSoFar);
-    points.equalWeightLast = state.equalWeightPoints (relativePricesSoFar.back());
+    points.equalWeightLast = state.equalWeightPoints (state.simulatedSums.relativePricesEveryThreeSeconds[priceCountSoFar - 1]);
     return points;
 }
 
@@ -500,13 +500,13 @@ static void takeDay (BlockSnapshot& snapshot, const DayBar& bar)
     snapshot.amount = bar.units.amountToWholeYuan (bar.amount);
 }
 
-// The points with which an index closed some days before the last one of `bars`; 0: that is longer ago than its first bar.
+// The points with which an index closed some days before the last one of `bars`, or 0 if there are too few bars.
 static int closeBefore (const std::vector<DayBar>& bars, size_t days)
 {
     if (days >= bars.size())
         return 0;
     const auto& bar = bars[bars.size() - 1 - days];
-    return pointsOf (bar, bar.close);
+    return pointsOf (bar, bar.close);                    // the bar also tells in which steps its prices are counted
 }
 
 // How much is usually traded in a minute: the average of up to five days before the last one of `bars`.
@@ -523,16 +523,15 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
 }
 
 // Replaces the points and the trade of an index by those of the latest day in a file.
-static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
+static void replaceByLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
     if (bars.empty())
         return;
     snapshot.opened = snapshot.isFromFile = true;
     snapshot.lastTime = midnightOf (bars.back().day) + clock_times::close;
-    takeDay (snapshot, bars.back());
-    const int64_t volumeInFile = snapshot.volume;        // may be less than what was traded of the members
-    snapshot.bought = std::min (snapshot.bought, volumeInFile);
-    snapshot.lastVolume = std::min (snapshot.lastVolume, volumeInFile);
+    takeDay (snapshot, bars.back());                     // sets the volume of the day, too: no part of it may be larger
+    snapshot.bought = std::min (snapshot.bought, snapshot.volume);
+    snapshot.lastVolume = std::min (snapshot.lastVolume, snapshot.volume);
     snapshot.close3Days = closeBefore (bars, 3);
     snapshot.close5Days = closeBefore (bars, 5);
     snapshot.usualVolumePerMinute = usualVolumePerMinute (bars);
@@ -576,8 +575,8 @@ static void addTrades (BlockSnapshot& sum, const Share& share, const Units& unit
 {
     sum.volume += units.lotsToShares (today.lots);
     sum.amount += units.amountToWholeYuan (today.amount);
-    sum.lastVolume += units.lotsToShares (today.lastLots);
-    sum.bought += units.lotsToShares (today.bought);     // at the price that a waiting seller asked
+    sum.lastVolume += units.lotsToShares (today.lastLots);           // of the latest trade
+    sum.bought += units.lotsToShares (today.bought);     // by buyers who accepted a seller's price
     if (share.hasKnownInvestors())
         sum.flows += flowsInYuan (today, units);         // the money of large and of small investors
 }
@@ -610,7 +609,7 @@ void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progres
     if (! isListed (company))
         return;
     fillMissingPrices (trade, company);
-    addMarketValues (sums, company, trade);              // the points will follow from them
+    addMarketValues (sums, company, trade);              // setPoints() later turns these values into the points of the index or sector
     addSizeProfitAndUsualTrade (sums.snapshot, company, trade.last);
     if (! trade.opened)
         return;
@@ -625,11 +624,11 @@ void BlockDays::prepareDay (int indexOrSector, int day, Progress now, unsigned w
     auto& state = states[indexOrSector];
     const auto& members = directory.memberShares (indexOrSector);
     constexpr size_t worthSeveralThreads = 500;
-    const int latestPreparedDay = state.preparedDay.exchange (day);
+    const int latestPreparedDay = state.preparedDay.exchange (day);      // set at once, so that no other thread does the same work
     if (day != latestPreparedDay && members.size() > worthSeveralThreads)
         parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, wantedFigures); });
     std::lock_guard lock (state.mutex);
-    beginDay (state, indexOrSector, day);
+    beginDay (state, indexOrSector, day);                // returns at once if nothing has changed
 }
 
 static bool includes (unsigned figures, unsigned wanted) { return (figures & wanted) == wanted; }
@@ -673,7 +672,7 @@ BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now,
     if (withHighAndLow && snapshot.opened)
         findHighAndLow (snapshot, minutes (indexOrSector, day, now));
     if (const auto* file = fixedBarsOf (indexOrSector))
-        takeLatestDay (snapshot, barsOfIndex (*file, 0, day));
+        replaceByLatestDay (snapshot, barsOfIndex (*file, 0, day));       // all bars from the first day, number 0, to this one
     return snapshot;
 }
 

@@ -74,7 +74,7 @@ public:
     std::vector<Flows> flowsByMinute (int indexOrSector, int day, int count) const;              // up to the end of each minute
     bool isFromFile (int indexOrSector) const { return fixedBarsOf (indexOrSector) != nullptr; } // all its days are: it has no minutes
     const std::vector<FixedBar>* fixedBarsOf (int indexOrSector) const;                          // bars that replace a block's own; null: none
-    std::shared_ptr<const DayByMinute> fullDay (int indexOrSector, int day, int presentDay) const;   // null for all but the day before the present
+    std::shared_ptr<const DayByMinute> yesterdayByMinute (int indexOrSector, int day, int presentDay) const;   // null for any other day
 
     std::vector<BlockDay> days (int indexOrSector, int first, int presentDay, DaySpan exactDays) const;
     std::vector<double> changes (int indexOrSector, int first, int last) const; // of whole days; 0.01 is one percent

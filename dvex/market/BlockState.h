@@ -115,14 +115,14 @@ struct BlockDays::State
     double pointsPerValue = 0;            // of the members' weighted prices
     double close3Days = 0, close5Days = 0;
     std::atomic<int> preparedDay { -1 };
-    unsigned manualTrades = 0;
+    unsigned manualTradeCount = 0;
     std::vector<BlockMember> members;
     std::vector<BlockMinute> minutes;     // that are over
     int simulatedMinute = -1;             // that was running when it was simulated up to its end
     MinuteSums simulatedSums;             // of that minute
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
-    void startDay (int newDay, unsigned tradeCountOfUsers);
+    void startAgain (int newDay, unsigned newManualTradeCount);
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
     int equalWeightPoints (int64_t sumOfRelativePrices) const;
     BlockMinute pointsInMinute (std::span<const int64_t> values) const;

@@ -331,7 +331,7 @@ MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present,
     const auto pastDay = findPastDay (blocks, indexOrSector, day, present.day);
     if (! pastDay.bar.traded)
         return {};
-    if (const auto knownMinutes = blocks.fullDay (indexOrSector, day, present.day))         // only of yesterday
+    if (const auto knownMinutes = blocks.yesterdayByMinute (indexOrSector, day, present.day))
         return { headOf (info.code, pastDay.bar), chartOf (info, *knownMinutes, midnightOf (day)) };
     return makeUpBlockMinutes (info, pastDay);
 }
