@@ -106,7 +106,7 @@ static bool isLargeOrFinalFall (const v1::Tick& trade, double limit)
     return trade.price < limit * (1 - 0.02) || trade.time >= endOfDay;
 }
 
-// Takes note of a share's next trade. `isHeldAtLimit` stays as it is after a small fall from the upper price limit, which may be over soon.
+// Takes note of a share's next trade. A small fall from the upper price limit leaves `isHeldAtLimit` as it is, as the price may soon be back.
 void LimitUps::Share::setLatestTrade (const v1::Tick& trade)
 {
     const bool isFirstTrade = timeOfLatestTrade == 0;
@@ -116,8 +116,7 @@ void LimitUps::Share::setLatestTrade (const v1::Tick& trade)
         openedAtLimit = isAtLimit;
     if (isAtLimit && firstTimeAtLimit == 0)
         firstTimeAtLimit = trade.time;
-    const bool isSmallFall = ! isAtLimit && ! isLargeOrFinalFall (trade, limit);
-    if (! isSmallFall)
+    if (isAtLimit || isLargeOrFinalFall (trade, limit))
         isHeldAtLimit = isAtLimit;
 }
 
@@ -126,7 +125,7 @@ std::vector<const LimitUps::Share*> LimitUps::rankSharesOnceAtLimit() const
 {
     std::vector<const Share*> leadersFirst;
     for (const auto& [code, share] : sharesOnceAtLimit)
-        if (share.firstTimeAtLimit != 0)                 // 0: its price was at the limit only between two recorded trades
+        if (share.firstTimeAtLimit != 0)                 // 0: it left the limit within three seconds, before its price was recorded
             leadersFirst.push_back (&share);
     const auto rank = [] (const Share* share) { return std::tuple (! share->isAtLimit, -share->daysInRow, share->firstTimeAtLimit); };
     std::ranges::stable_sort (leadersFirst, {}, rank);

@@ -26,7 +26,7 @@ double makeUpTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
 {
     const double usualPart = 0.08 + 0.06 * randomFraction (seedOfDay);
     const auto seedOfMinute = randomBits (seedOfDay, static_cast<uint64_t> (minute.time));
-    const double luck = 0.8 + 0.4 * randomFraction (randomBits (seedOfMinute));  // mixed twice, as changing that would change all amounts
+    const double luck = 0.8 + 0.4 * randomFraction (randomBits (seedOfMinute));
     return std::floor (usualPart * minute.amount * luck);
 }
 
@@ -94,12 +94,12 @@ double volumeRatioOf (std::span<const v1::HisQuote> days)
     return static_cast<double> (days.back().volume) / std::max (1.0, averageVolume);
 }
 
-// Scores how much spoke for holding shares on the last of several days. Only Shanghai is looked at: its volume also gives the score of Shenzhen's.
+// Scores how much the last of some days speaks for holding shares. Shenzhen's volume gets the same score as Shanghai's.
 PositionScores assessLastDay (std::span<const v1::HisQuote> shanghaiDays, double priceEarnings)
 {
     const auto &lastDay = shanghaiDays.back(), &dayBefore = shanghaiDays[shanghaiDays.size() - 2];
     const double change = lastDay.close / dayBefore.close - 1;
-    const double netPurchasesOfFiveDays = sumOf (shanghaiDays.last (5), [] (const auto& day) { return mainForceNetOf (day); });
+    const double netPurchasesOfFiveDays = sumOf (shanghaiDays.last (5), [] (auto& day) { return mainForceNetOf (day); });  // by large investors
     const int volumeScore = scoreVolume (volumeRatioOf (shanghaiDays), change >= 0);
     return { .trend = scoreTrend (shanghaiDays), .fundamentals = scoreFundamentals (priceEarnings), .sentiment = scoreChange (change),
              .netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, lastDay.amount),
@@ -171,7 +171,7 @@ static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, s
     const auto days = exchange.dayBars (shanghaiIndex, trendDays + count, exchange.currentDay());
     const double priceToday = today.last > 0 ? today.last : today.previousClose;
     std::vector<PositionWeight> advice;
-    for (size_t i = trendDays; i < days.size(); ++i)
+    for (size_t i = trendDays; i < days.size(); ++i)     // the days before these only show the trend
     {
         const auto& day = days[i];
         const auto daysUntilThen = std::span (days).first (i + 1);
@@ -185,12 +185,11 @@ static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, s
 // How many tenths of one's money to hold in shares, on each of the latest days. Today is one of them once trade has begun.
 std::vector<PositionWeight> PositionAdvice::weights (size_t count) const
 {
-    const auto quoteNow = exchange.snapshot (shanghaiIndex).quote;       // its price-earnings ratio serves to estimate those of past days
+    const auto quoteNow = exchange.snapshot (shanghaiIndex).quote;
     const bool hasTradeBegun = exchange.now() >= exchange.currentDay() + clock_times::open;
-    if (! hasTradeBegun)
-        return adviceOfPastDays (exchange, count, quoteNow);
-    auto advice = adviceOfPastDays (exchange, count - 1, quoteNow);
-    advice.push_back ({ .time = startOfFiveMinutes (quoteNow.time), .tenths = advisedTenths (scores()) });   // `scores` changes every five minutes
+    auto advice = adviceOfPastDays (exchange, hasTradeBegun ? count - 1 : count, quoteNow);  // estimates past price-earnings ratios from today's
+    if (hasTradeBegun)
+        advice.push_back ({ .time = startOfFiveMinutes (quoteNow.time), .tenths = advisedTenths (scores()) });   // `scores` changes only then
     return advice;
 }
 } // namespace market

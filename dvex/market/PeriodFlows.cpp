@@ -26,12 +26,12 @@ std::optional<int64_t> PeriodFlows::netOfDay (const Share& share, const DayBar& 
 {
     if (! day.traded)
         return std::nullopt;
-    if (day.day < present.day || model.isFromFile (share))
-        return mainForceNetOf (flowsInYuan (model.flowsOf (share, day), day));
+    if (day.day < present.day || model.isFromFile (share))       // the day is over: a file has only whole days
+        return mainForceNetOf (flowsInYuan (model.flowsOf (share, day), day.units, day.amount));
     const auto today = shares.snapshot (share, present.day, present.progress, ShareDays::withFlows);
     if (! today.opened)
         return std::nullopt;
-    return mainForceNetOf (flowsInYuan (today, day.units));
+    return mainForceNetOf (flowsInYuan (today.flows, day.units, today.amount));
 }
 
 // How much more of each share large investors bought than sold from one day to another, in yuan.

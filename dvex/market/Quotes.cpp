@@ -99,10 +99,10 @@ WantedFigures figuresNeededFor (int field)
 double valueOf (const Snapshot& snapshot, int fieldId)
 {
     using namespace fieldIds;
-    const auto& [q, flows, orders, isBeforeAuction] = snapshot;
+    const auto& q = snapshot.quote;
     switch (fieldId)
     {
-        case price: case samePrice: return q.last;
+        case price: case samePrice: return q.last;           // lists may ask for this field by either of two ids
         case previousClose:    return q.previousClose;
         case opening:          return q.open;
         case highest:          return q.high;
@@ -117,7 +117,7 @@ double valueOf (const Snapshot& snapshot, int fieldId)
         case speed:            return q.speed;
         case amplitude:        return q.amplitude;
         case averagePrice:     return q.averagePrice;
-        case orderRatio:       return orders.orderRatio;
+        case orderRatio:       return snapshot.orders.orderRatio;
         case volumeRatio:      return q.volumeRatio;
         case rising:           return q.rising;
         case falling:          return q.falling;
@@ -132,10 +132,10 @@ double valueOf (const Snapshot& snapshot, int fieldId)
         case pb:               return q.pb;
         case circulatingValue: return q.circulatingValue;
         case totalValue:       return q.totalValue;
-        case mainForceNet: case sameMainForceNet: return static_cast<double> (flows.mainForceNet);
-        case mainForceNet3Days:  return static_cast<double> (flows.mainForceNet3Days);
-        case mainForceNet5Days:  return static_cast<double> (flows.mainForceNet5Days);
-        case mainForceNet10Days: return static_cast<double> (flows.mainForceNet10Days);
+        case mainForceNet: case sameMainForceNet: return static_cast<double> (snapshot.flows.mainForceNet);   // two ids of one field
+        case mainForceNet3Days:  return static_cast<double> (snapshot.flows.mainForceNet3Days);
+        case mainForceNet5Days:  return static_cast<double> (snapshot.flows.mainForceNet5Days);
+        case mainForceNet10Days: return static_cast<double> (snapshot.flows.mainForceNet10Days);
         default:               return 0;
     }
 }
@@ -172,19 +172,19 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
         ++slotNumber;
         if (! slot.hasTrade())
             continue;
-        const auto tradesBefore = estimateTradeCount (bar, totals);
+        const auto tradesOfDayBefore = estimateTradeCount (bar, totals);
         addToTotals (slot.lots, 1, totals);              // 1 slot with trade
-        const auto tradesInSlot = estimateTradeCount (bar, totals) - tradesBefore;
+        const auto tradesInSlot = estimateTradeCount (bar, totals) - tradesOfDayBefore;
         const auto time = slotTime (midnightOf (bar.day), minute, slotNumber);
         list.push_back ({ code, time, bar.units.priceToYuan (slot.lastPrice), bar.units.lotsToShares (slot.lots), tradesInSlot, isAuction (minute) });
     }
 }
 
-// Lists the trades of a share on a day that were made after a time. How many there are in a slot of three seconds depends on the day's totals so far.
+// Lists the trades of a share on a day that were made after a time.
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress now, int64_t after)
 {
     const int firstMinute = progressAt (midnightOf (bar.day), after).minute;
-    ShareSnapshot totals;
+    ShareSnapshot totals;                                // of the day so far: `addMinute` estimates the number of trades from them
     for (int minute = 0; minute < firstMinute; ++minute)
         addToTotals (day[minute].lots, day.view().countSlotsWithTrade (minute), totals);
     std::vector<v1::Tick> list;
@@ -216,15 +216,16 @@ void addTrades (const SlotTrades& trades, PartBought part, VolumesByPrice& volum
     for (const auto& trade : trades)
     {
         totalLots += trade.lots;
-        const int64_t totalToBuy = part.bought * totalLots / part.ofLots;    // what `totalBought` lacks is bought from this trade
-        totalBought += addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, totalToBuy - totalBought, volumes);
-        totalBought += addLotsAndCountBought (trade.lotsAtOtherPrice, trade.otherPrice, totalToBuy - totalBought, volumes);
-        totalBought += addLotsAndCountBought (trade.lotsAtThirdPrice, trade.thirdPrice, totalToBuy - totalBought, volumes);
+        int64_t lotsToBuy = part.bought * totalLots / part.ofLots - totalBought;     // from this trade
+        totalBought += lotsToBuy;
+        lotsToBuy -= addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, lotsToBuy, volumes);
+        lotsToBuy -= addLotsAndCountBought (trade.lotsAtOtherPrice, trade.otherPrice, lotsToBuy, volumes);
+        addLotsAndCountBought (trade.lotsAtThirdPrice, trade.thirdPrice, lotsToBuy, volumes);
     }
 }
 
-// Makes up how many lots of a share were bought and sold at each price of a day.
-VolumesByPrice sumUpByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress progress)
+// Estimates how many lots of a share were bought and sold at each price of a day. Of each trade in a minute, about the same part was bought.
+VolumesByPrice estimateVolumesByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress progress)
 {
     VolumesByPrice volumes;
     auto flows = shares.flowCounterAtOpening (share, bar);
@@ -242,11 +243,11 @@ enum Direction { down = -1, up = 1 };
 
 bool isBetween (int price, int one, int other) { return std::min (one, other) < price && price < std::max (one, other); }
 
-// The next higher or lower price at which investors order a share.
+// The next higher or lower price at which investors order a share. Expensive shares are ordered only at some prices, which are called levels.
 int nextPrice (int price, Direction direction, const DayBar& bar, const ShareSnapshot& today)
 {
     int nearest = levelBeside (price, direction);
-    for (const int specialPrice : { bar.upperLimit, bar.lowerLimit, today.priceOfNextTrade })
+    for (const int specialPrice : { bar.upperLimit, bar.lowerLimit, today.priceOfWaitingOrder })
         if (isBetween (specialPrice, price, nearest))
             nearest = specialPrice;
     return nearest;
@@ -305,19 +306,20 @@ static double lotsAfterClose (const DayBar& bar, uint64_t random)
 // Makes up what is traded of a share in the first minutes after the close. Only shares of the STAR market are traded then, on most days.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
-    const auto random = randomBits (model.seedOf (share), forAfterHoursTrade, static_cast<uint64_t> (bar.day));
-    const bool isDayWithTrade = bar.traded && random % 10 < 8;
+    const auto seedOfDay = randomBits (model.seedOf (share), forAfterHoursTrade, static_cast<uint64_t> (bar.day));
+    const bool isDayWithTrade = bar.traded && seedOfDay % 10 < 8;
     if (! share.isTradedAfterHours() || ! isDayWithTrade || minutes <= 0)
         return {};
     const bool isOver = minutes >= afterHoursMinutesPerDay;
-    const double minutesSinceLatestTrade = isOver ? 0 : 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
-    const double partSoFar = (minutes - minutesSinceLatestTrade) / afterHoursMinutesPerDay;
-    const auto lots = static_cast<int64_t> (lotsAfterClose (bar, random) * partSoFar);
+    const double minutesSinceLatestTrade = isOver ? 0 : 0.8 * randomFraction (seedOfDay, static_cast<uint64_t> (minutes));   // by chance
+    const double partSoFar = (minutes - minutesSinceLatestTrade) / afterHoursMinutesPerDay;    // nothing was added after the latest trade
+    const auto lots = static_cast<int64_t> (lotsAfterClose (bar, seedOfDay) * partSoFar);
     return { bar.units.lotsToShares (lots), bar.units.amountToYuan (lots * bar.close) };
 }
 
 static int roundDown (int value, int step) { return value / step * step; }
 static int smallRandomNumber (uint64_t bits, int end) { return static_cast<int> (bits & 0xff) % end; }
+static int timeBetweenChanges (uint64_t seedOfPrice) { return 2 + smallRandomNumber (seedOfPrice >> 40, 9); }    // 2 to 10 steps of three seconds
 
 // The time on the clock of a price, in steps of three seconds. Each price has its own clock, so that not all orders change at once.
 static int timeOnClockOfPrice (uint64_t seedOfPrice, const Present& present)
@@ -342,12 +344,11 @@ static double demandAtTime (int time, uint64_t seed)
     return drawDemand (seed, latestValue) * (1 - wayToNext) + drawDemand (seed, latestValue + 1) * wayToNext;
 }
 
-// Makes up how much investors want to trade at a price now (1: as usual). It changes every few seconds, at other moments for each price.
+// Makes up how much investors want to trade at a price now (1: as usual). It changes every few seconds, at each price by a clock of its own.
 static double demandAtPrice (int price, const Present& present, uint64_t seedOfShare)
 {
     const auto seedOfPrice = randomBits (seedOfShare, forOrdersAtPrice, static_cast<uint64_t> (price));
-    const int timeBetweenChanges = 2 + smallRandomNumber (seedOfPrice >> 40, 9);
-    const int timeOfLatestChange = roundDown (timeOnClockOfPrice (seedOfPrice, present), timeBetweenChanges);
+    const int timeOfLatestChange = roundDown (timeOnClockOfPrice (seedOfPrice, present), timeBetweenChanges (seedOfPrice));
     const double smallDeviation = 0.94 + 0.12 * randomFraction (seedOfPrice, forOrderChanges, static_cast<uint64_t> (timeOfLatestChange));
     return demandAtTime (timeOfLatestChange, seedOfPrice) * smallDeviation;
 }
@@ -367,13 +368,13 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
 {
     if (price == noPrice)
         return 0;
-    const int smallestOrder = unitsPerLot (facts.bar);   // 100 shares. A lot has 100, too, but only 1 if the day comes from a file
+    const int lotsOfSmallestOrder = unitsPerLot (facts.bar);     // for 100 shares: 1 lot, or 100 if the day is from a file, whose lots are 1 share
     const double lotsTradedIn15Seconds = facts.lotsPerMinute / 4;
-    double lots = std::max (3.0 * smallestOrder, lotsTradedIn15Seconds);
+    double lots = std::max (3.0 * lotsOfSmallestOrder, lotsTradedIn15Seconds);
     if (price == today.last && isPriceLimit (price, facts.bar))
         lots *= 60;
     lots *= demandAtPrice (price, present, seed);
-    return facts.bar.units.lotsToShares (std::max<int64_t> (smallestOrder, static_cast<int64_t> (lots)));
+    return facts.bar.units.lotsToShares (std::max<int64_t> (lotsOfSmallestOrder, static_cast<int64_t> (lots)));
 }
 
 // Lists five prices with orders, from the best one up or down. Where the day's price limits allow no further price, the list ends with `noPrice`.
@@ -456,9 +457,10 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     quote.afterHoursAmount = afterClose.amount;
 }
 
+// Fills in what is known of a share now. Money flows, orders, the latest trade and the number of trades take time: they are found only if wanted.
 void Quotes::fillShare (const Share& share, const Present& present, const WantedFigures& wanted, Snapshot& result) const
 {
-    DayFacts facts;
+    DayFacts facts;                                      // `shares.snapshot` fills them in
     const auto today = shares.snapshot (share, present.day, present.progress, wanted.figuresOfTrade, &facts);
     const auto& bar = facts.bar;
     auto& quote = result.quote;
@@ -515,12 +517,12 @@ Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool
     auto result = findFigures (info, present, { .highestLowestAverage = wantsHighestLowestAverage });
     result.quote.code = result.flows.code = result.orders.code = info.code;
     result.quote.name = result.flows.name = result.orders.name = info.name;
-    result.orders.previousClose = result.quote.previousClose;
+    result.orders.previousClose = result.quote.previousClose;    // some figures are part of two records
     result.quote.orderRatio = result.orders.orderRatio;
     result.quote.mainForceNet = static_cast<double> (result.flows.mainForceNet);
     result.isBeforeAuction = present.isBeforeAuction();
-    if (result.quote.time == 0)
-        result.quote.time = present.midnight + clock_times::dayChange;
+    if (result.quote.time == 0)                          // nothing was traded today
+        result.quote.time = present.midnight + clock_times::dayChange;   // 9:00, when the exchange changes to the new day
     return result;
 }
 
@@ -571,13 +573,13 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (std::string_view code, const Pre
     if (share == nullptr)
         return {};
     const auto facts = shares.facts (*share, present.day);
-    const auto& today = facts.bar;
-    const auto minutesOfToday = shares.minutesOfDay (*share, today);
+    const auto& units = facts.bar.units;
+    const auto minutesOfToday = shares.minutesOfDay (*share, facts.bar);
     if (minutesOfToday == nullptr)
         return {};
-    const auto lotsByPrice = sumUpByPrice (shares, *share, today, *minutesOfToday, progressOf (facts, present));
+    const auto lotsByPrice = estimateVolumesByPrice (shares, *share, facts.bar, *minutesOfToday, progressOf (facts, present));
     std::vector<v1::stPriVol> list;
-    for (const auto& units = today.units; const auto& [price, lots] : lotsByPrice)
+    for (const auto& [price, lots] : lotsByPrice)
         list.push_back ({ .price = units.priceToYuan (price), .buy = units.lotsToShares (lots.bought), .sell = units.lotsToShares (lots.sold) });
     return list;
 }

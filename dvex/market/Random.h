@@ -36,7 +36,7 @@ constexpr double randomFraction (uint64_t bits) { return static_cast<double> (bi
 constexpr double randomNormal (uint64_t bits)
 {
     const auto sum = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
-    constexpr double average = 2 * 0xffff, scale = 1.7320508075688772 / 0x10000;
+    constexpr double average = 4 * (0xffff / 2.0), scale = 1.7320508075688772 / 0x10000;     // the sum's standard deviation is 0x10000 / sqrt (3)
     return (static_cast<double> (sum) - average) * scale;
 }
 

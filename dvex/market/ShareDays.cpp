@@ -37,7 +37,7 @@ struct ShareDays::State
     std::array<Minute, minutesKeptBefore + minutesKeptAhead> keptMinutes;
     int        firstKeptMinute = 0, endOfKeptMinutes = 0;
 
-    struct { int nextMinute = 0, nextMinuteToCount = 0, minuteOfLatestTrade = -1; ShareSnapshot sums; } finishedMinutes;
+    struct { int nextMinuteOfSums = 0, nextMinuteOfTradeCount = 0, minuteOfLatestTrade = -1; ShareSnapshot sums; } finishedMinutes;
     FlowsByMinute flowsToEndOfMinute;                    // of the running one
     int        minuteOfLoadedTrades = -1;
     SlotTrades loadedTrades;
@@ -55,14 +55,14 @@ struct ShareDays::State
     // Adds the minutes that have ended since the last call to the day's sums.
     void addFinishedMinutes (const PathView& minutes, int runningMinute)
     {
-        for (; finishedMinutes.nextMinute < runningMinute; ++finishedMinutes.nextMinute)
+        for (; finishedMinutes.nextMinuteOfSums < runningMinute; ++finishedMinutes.nextMinuteOfSums)
         {
-            const auto& minute = minutes[finishedMinutes.nextMinute];
+            const auto& minute = minutes[finishedMinutes.nextMinuteOfSums];
             auto& sums = finishedMinutes.sums;
             sums.last = minute.last;
             if (minute.lots == 0)
                 continue;
-            finishedMinutes.minuteOfLatestTrade = finishedMinutes.nextMinute;
+            finishedMinutes.minuteOfLatestTrade = finishedMinutes.nextMinuteOfSums;
             sums.high = std::max (sums.high, minute.high);
             sums.low = sums.low == 0 ? minute.low : std::min (sums.low, minute.low);
             sums.lots += minute.lots;
@@ -73,19 +73,19 @@ struct ShareDays::State
     // Counts the trades in the minutes that have ended since the last call.
     void countNewTrades (const PathView& minutes, int runningMinute)
     {
-        for (int& minute = finishedMinutes.nextMinuteToCount; minute < runningMinute; ++minute)
+        for (int& minute = finishedMinutes.nextMinuteOfTradeCount; minute < runningMinute; ++minute)
             finishedMinutes.sums.slotsWithTrade += minutes.countSlotsWithTrade (minute);
     }
 
-    // The first minute that the sums of the day still lack, or the minute five minutes ago if that is earlier.
+    // The first minute that is needed: the price five minutes ago is always shown, and each sum of the day goes on where it stopped at the last call.
     int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
     {
         const int fiveMinutesAgo = std::max (0, runningMinute - 5);
-        int first = std::min (fiveMinutesAgo, finishedMinutes.nextMinute);
+        int first = std::min (fiveMinutesAgo, finishedMinutes.nextMinuteOfSums);
         if (withFlows)
             first = std::min (first, flowsToEndOfMinute.nextMinute());
         if (withTradeCount)
-            first = std::min (first, finishedMinutes.nextMinuteToCount);
+            first = std::min (first, finishedMinutes.nextMinuteOfTradeCount);
         return first;
     }
 
@@ -95,7 +95,7 @@ struct ShareDays::State
         addFinishedMinutes (minutes, now.minute);
         ShareSnapshot snapshot = finishedMinutes.sums;
         snapshot.open = openingPrice();
-        snapshot.priceOfNextTrade = snapshot.last;       // a guess: `addRunningMinute` finds the next simulated trade
+        snapshot.priceOfWaitingOrder = snapshot.last;    // unless `addRunningMinute` finds an order
         if (now < wholeDay && now.threeSecondSlots > 0)
             addRunningMinute (minutes, now, snapshot);
         snapshot.opened = snapshot.lots > 0;
@@ -131,7 +131,7 @@ struct ShareDays::State
         const auto latest = findLatestTrade (now.minute, tradesSoFar);
         snapshot.lastLots = latest.lots;
         snapshot.lastTime = latest.time;
-        snapshot.priceOfNextTrade = findPriceOfNextTrade (now.threeSecondSlots, snapshot.last);
+        snapshot.priceOfWaitingOrder = findPriceOfWaitingOrder (now.threeSecondSlots, snapshot.last);   // for the next simulated trade
     }
 
     // Finds the size and the time of the latest trade in a minute, if there was any. The first slot of three seconds has the number 1.
@@ -144,7 +144,7 @@ struct ShareDays::State
     }
 
     // The price of the order that will be traded next in the running minute, or the last price if there is none.
-    int findPriceOfNextTrade (int slotsSoFar, int lastPrice) const
+    int findPriceOfWaitingOrder (int slotsSoFar, int lastPrice) const
     {
         const auto nextTrade = std::ranges::find_if (loadedTrades.begin() + slotsSoFar, loadedTrades.end(), &SlotTrade::hasTrade);
         return nextTrade != loadedTrades.end() ? nextTrade->lastPrice : lastPrice;
@@ -153,7 +153,7 @@ struct ShareDays::State
     // Makes up how much money large and small orders have moved today so far, and how many lots were bought. Adds both to a snapshot.
     void addFlows (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        for (int minute = flowsToEndOfMinute.nextMinute(); minute <= latestMinute (now); ++minute)   // the whole running minute, too
+        for (int minute = flowsToEndOfMinute.nextMinute(); minute <= latestMinute (now); ++minute)   // the rest of the running one is removed below
             flowsToEndOfMinute.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
         snapshot.flows = flowsToEndOfMinute.soFar();
         snapshot.bought = flowsToEndOfMinute.lotsBoughtSoFar();
@@ -161,7 +161,7 @@ struct ShareDays::State
             removeRestOfMinute (minutes[now.minute], snapshot);
     }
 
-    // Reduces the running minute's money flows and purchases in a snapshot, which are those of the whole minute, to their part until now.
+    // A snapshot has the money flows and purchases of the whole running minute. This removes the part that is still to come.
     void removeRestOfMinute (const Minute& minute, ShareSnapshot& snapshot) const
     {
         const auto amountOfMinuteSoFar = snapshot.amount - finishedMinutes.sums.amount, lotsOfMinuteSoFar = snapshot.lots - finishedMinutes.sums.lots;
@@ -169,11 +169,9 @@ struct ShareDays::State
         snapshot.flows -= flowsToEndOfMinute.ofLatestMinute();
         snapshot.flows += scaledFlows (flowsToEndOfMinute.ofLatestMinute(), amountOfMinuteSoFar, minute.amount);
         if (minute.lots > 0)
-            snapshot.bought += boughtInWholeMinute * lotsOfMinuteSoFar / minute.lots - boughtInWholeMinute;
+            snapshot.bought -= boughtInWholeMinute - boughtInWholeMinute * lotsOfMinuteSoFar / minute.lots;
     }
 
-    bool isAheadOf (Progress now) const { return finishedMinutes.nextMinute > now.minute; }
-    void reloadAtNextCall() { day = -1; }
     void forgetKeptMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
     bool hasKept (int first, int last) const { return first >= firstKeptMinute && last < endOfKeptMinutes; }
     PathView viewOfKeptMinutes() const { return { .minutes = keptMinutes.data(), .firstMinute = firstKeptMinute, .seedOfTrades = seedOfTrades }; }
@@ -277,10 +275,10 @@ ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& shar
         return { .minutes = state.viewOfKeptMinutes() };
     const auto newMinutes = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
     state.keepMinutesAround (last, newMinutes->view());
-    return { .minutes = newMinutes->view(), .owner = newMinutes };       // `state` keeps only some of them, perhaps without `first`
+    return { .minutes = newMinutes->view(), .owner = newMinutes };       // keeps all of them in memory: `state` has copied only some
 }
 
-// Copies the minutes of the present day from `first` to `last`, and the minute before `first`. Other threads may replace the originals.
+// Copies a share's minutes of the present day, `day`, from `first` to `last`, and the one before. Other threads may replace the originals.
 void ShareDays::copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const
 {
     auto& state = states[share.number];
@@ -289,18 +287,19 @@ void ShareDays::copyMinutes (const Share& share, int day, int first, int last, C
     const auto loaded = loadMinutes (state, share, first, last);
     const int minuteBefore = std::max (0, first - 1);
     out.copies.assign (&loaded.minutes[minuteBefore], &loaded.minutes[last] + 1);
-    out.view = { out.copies.data(), minuteBefore, loaded.minutes.seedOfTrades, loaded.minutes.minutesWithManualTrade };
-    out.ownerOfManualTrades = state.allMinutes;          // holds the trades that users have entered: `out.view` points to them
+    out.view = { .minutes = out.copies.data(), .firstMinute = minuteBefore, .seedOfTrades = loaded.minutes.seedOfTrades,
+                 .minutesWithManualTrade = loaded.minutes.minutesWithManualTrade };
+    out.ownerOfManualTrades = state.allMinutes;          // keeps `minutesWithManualTrade` in memory
 }
 
-// Finds how much a company's capital had changed by an earlier day, by taking the later new shares and dividends off the change until today.
-static DailyModel::CapitalChange capitalChangeUntil (int earlierDay, DailyModel::CapitalChange change, const std::vector<ExRights>& payments)
+// The change of a company's capital until today (`change`), without the new shares and the dividends after an earlier day.
+static DailyModel::CapitalChange withoutPaymentsAfter (int earlierDay, DailyModel::CapitalChange change, const std::vector<ExRights>& payments)
 {
     for (const auto& payment : payments)
         if (payment.day > earlierDay)
         {
             change.shareFactor /= 1 + payment.newSharesPerTen / 10.0;
-            change.dividends -= payment.yield;
+            change.dividends -= payment.yield;           // both as parts of the price
         }
     return change;
 }
@@ -314,17 +313,17 @@ static double priceAtEndOf (int day, const std::vector<DayBar>& days)
 
 static auto earlierDaysNewestFirst (const std::vector<DayBar>& days) { return days | std::views::reverse | std::views::drop (1); }
 
-// The closing price of a share some days of trade ago, lowered by the dividends paid since. 0 if there was none yet.
+// The closing price of a share some days of trade ago, lowered by the dividends paid since. 0: it wasn't traded on so many days.
 static double closeDaysAgo (int daysOfTrade, const std::vector<DayBar>& days)
 {
-    double factorOfDividends = days.back().exRightsFactor;
+    double factorOfDividends = days.back().exRightsFactor;       // today's
     for (const auto& day : earlierDaysNewestFirst (days))
     {
         if (day.traded)
             --daysOfTrade;
         if (daysOfTrade == 0)
             return day.close * factorOfDividends;
-        factorOfDividends *= day.exRightsFactor;
+        factorOfDividends *= day.exRightsFactor;         // lowers the prices of the days before
     }
     return 0;
 }
@@ -346,7 +345,7 @@ static double usualLotsPerMinute (const std::vector<DayBar>& days)
 // How many lots were traded on the market's five days before the last of `days`.
 static double lotsOfFiveDays (const std::vector<DayBar>& days)
 {
-    const int today = days.back().day;
+    const int today = days.back().day;                   // the market's trading days are numbered without gaps
     double lots = 0;
     for (const auto& bar : days)
         if (bar.day >= today - 5 && bar.day < today)
@@ -359,7 +358,7 @@ static void addInflows (DayFacts& facts, const DailyModel& model, const Share& s
 {
     for (const auto& bar : earlierDaysNewestFirst (days))
     {
-        const int tradingDaysAgo = days.back().day - bar.day;
+        const int tradingDaysAgo = days.back().day - bar.day;    // from today; trading days are numbered without gaps
         if (! bar.traded || tradingDaysAgo > 9)
             continue;
         const auto inflowByLargeOrders = mainForceNetOf (model.flowsOf (share, bar));
@@ -374,32 +373,32 @@ static void addInflows (DayFacts& facts, const DailyModel& model, const Share& s
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int day)
 {
     if (model.isFromFile (share))
-        return model.days (share, 0, day);               // all days of the file
+        return model.days (share, 0, day);               // all days of the file, which may end long before `day`
     auto days = model.days (share, day - 9, day);
     const auto daysWithoutTrade = std::ranges::count (days, false, &DayBar::traded);
     return daysWithoutTrade > 4 ? model.days (share, day - 40, day) : days;
 }
 
 // Adds what the circulating shares of a company were worth one, three and five days ago, and which dividends it had paid by then.
-void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange changeSince2024,
+void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange changeUntilToday,
     const std::vector<DayBar>& days) const
 {
     const auto latestPayments = model.exRights (share, day - std::ranges::max (DayFacts::daysAgo), day);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
         const int earlierDay = day - DayFacts::daysAgo[i];
-        const auto change = capitalChangeUntil (earlierDay, changeSince2024, latestPayments);
+        const auto change = withoutPaymentsAfter (earlierDay, changeUntilToday, latestPayments);
         const double circulatingShares = share.circulatingShares * change.shareFactor;   // `share` has their number at the start of 2024
         facts.past[i] = { .value = circulatingShares * priceAtEndOf (earlierDay, days), .dividends = change.dividends };
     }
 }
 
 // Adds how many shares a company has, and what it has paid out, earned and owned.
-void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& change) const
+void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& changeSince2024) const
 {
-    facts.circulatingShares = std::floor (share.circulatingShares * change.shareFactor);
-    facts.totalShares = std::floor (share.totalShares * change.shareFactor);
-    facts.dividends = change.dividends;
+    facts.circulatingShares = std::floor (share.circulatingShares * changeSince2024.shareFactor);    // `share` has the numbers of early 2024
+    facts.totalShares = std::floor (share.totalShares * changeSince2024.shareFactor);
+    facts.dividends = changeSince2024.dividends;
     if (share.isBShare())                                // their reports aren't published
         return;
     const auto report = companies.latestReport (share, midnightOf (day));
@@ -407,7 +406,7 @@ void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const 
     facts.equity = report.equity;
 }
 
-// Adds how a share is traded today, and how it was traded on the days before.
+// Adds the prices and volumes of a share today and on the days before, and how much money large orders moved into it.
 static void addPricesAndVolumes (DayFacts& facts, const DailyModel& model, const Share& share, const std::vector<DayBar>& days)
 {
     facts.bar = days.back();
@@ -415,7 +414,7 @@ static void addPricesAndVolumes (DayFacts& facts, const DailyModel& model, const
     facts.close5Days = closeDaysAgo (5, days);
     facts.lotsPerMinute = usualLotsPerMinute (days);
     facts.lots5Days = lotsOfFiveDays (days);
-    if (! share.isBShare())
+    if (share.hasKnownInvestors())
         addInflows (facts, model, share, days);
 }
 
@@ -441,7 +440,7 @@ void ShareDays::switchToDay (State& state, const Share& share, int day) const
     state.day = day;
     state.forgetKeptMinutes();
     state.facts = findFacts (share, day);
-    const auto& bar = state.facts.bar;                   // of an earlier day if the prices come from a file that ends there
+    const auto& bar = state.facts.bar;                   // the last day of the share's file if its prices come from one that ends before `day`
     state.allMinutes = findStoredMinutes (share, bar.day);
     state.flowsAtOpening = flowCounterAtOpening (share, bar);
     state.seedOfFlows = seedOfFlows (share, bar.day);
@@ -476,7 +475,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, un
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned wantedFigures) const
 {
     const bool areFlowsWanted = (wantedFigures & withFlows) != 0, isTradeCountWanted = (wantedFigures & withTradeCount) != 0;
-    if (state.isAheadOf (now))
+    if (state.finishedMinutes.nextMinuteOfSums > now.minute)     // the sums were last asked for at a later time
         state.resetSums();
     const int firstMinute = state.firstMinuteNeeded (now.minute, areFlowsWanted, isTradeCountWanted);
     const auto loaded = loadMinutes (state, share, firstMinute, latestMinute (now));
@@ -486,7 +485,7 @@ ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress
     if (areFlowsWanted)
         state.addFlows (loaded.minutes, now, snapshot);
     if ((wantedFigures & withLatestTrade) != 0 && ! snapshot.hasLatestTrade())
-        addLatestTrade (state, share, snapshot);         // this comes last, as it may replace the minutes in `loaded`
+        addLatestTrade (state, share, snapshot);         // may replace the minutes that `loaded` points to
     return snapshot;
 }
 
@@ -494,19 +493,19 @@ ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress
 void ShareDays::addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const
 {
     const int minute = state.finishedMinutes.minuteOfLatestTrade;
-    if (state.latestTrade.minute != minute)
+    if (state.latestTrade.minute != minute)              // the trade hasn't been looked for yet
         state.latestTrade = state.findLatestTrade (minute, tradesOf (state, share, minute));
     snapshot.lastLots = state.latestTrade.lots;
     snapshot.lastTime = state.latestTrade.time;
 }
 
-// The trades of one minute of the present day. `state` belongs to the share, and keeps the trades of the running minute only.
+// The trades of one minute of the present day. `state` belongs to the share.
 SlotTrades ShareDays::tradesOf (State& state, const Share& share, int minute) const
 {
-    if (state.minuteOfLoadedTrades == minute)
+    if (state.minuteOfLoadedTrades == minute)            // only the running minute's trades are kept, by `addRunningMinute`
         return state.loadedTrades;
     SlotTrades trades;
-    loadMinutes (state, share, minute, minute).minutes.fillTrades (minute, trades);
+    loadMinutes (state, share, minute, minute).minutes.fillTrades (minute, trades);     // `minute` is the first and the last one needed
     return trades;
 }
 
@@ -532,15 +531,16 @@ static bool canTrade (const DayFacts& today, double yuan, int64_t volume)
 static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price, int64_t lots)
 {
     auto newBar = oldDay.bar;
-    const auto newMinutes = std::make_shared<const DayPath> (oldDay.minutes->addTradeAndUpdateBar (now, price, lots, newBar));
+    auto newMinutes = oldDay.minutes->addTradeAndUpdateBar (now, price, lots, newBar);
     const int64_t amount = price * lots, amountOfOtherTrades = newBar.amount - amount;
     const bool isPurchase = price >= (*oldDay.minutes)[now.minute].last;
-    auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);  // later trades now have other prices
-    flowOfOrder (newBar.units.amountToYuan (amount), isPurchase, newFlows) += amount;    // changes one of `newFlows`
-    return { .bar = newBar, .flows = newFlows, .minutes = newMinutes };
+    auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);  // add up to the other trades' new amount
+    auto& flowOfTrade = flowOfOrder (newBar.units.amountToYuan (amount), isPurchase, newFlows);  // one of `newFlows`, chosen by the size in yuan
+    flowOfTrade += amount;
+    return { .bar = newBar, .flows = newFlows, .minutes = std::make_shared<const DayPath> (std::move (newMinutes)) };
 }
 
-// Adds a trade that a user enters by hand to the simulated day. Returns false if the share can't be traded at this price.
+// Adds a trade that a user enters by hand at the time `now` to the simulated day. Returns false if the share can't be traded at this price.
 bool ShareDays::trade (const Share& share, int day, Progress now, double yuan, int64_t volume)
 {
     auto& state = states[share.number];
@@ -552,18 +552,18 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double yuan, i
     const StoredDay oldDay { .bar = bar, .flows = model.flowsOf (share, bar), .minutes = minutesOfDay (share, bar) };
     const auto lots = std::max<int64_t> (1, volume / bar.units.sharesPerLot);
     model.storeDay (share, dayWithTrade (oldDay, now, bar.units.yuanToSteps (yuan), lots));
-    state.reloadAtNextCall();
+    state.day = -1;                                      // so that the next call loads the changed day
     ++manualTrades;
     return true;
 }
 
-// Scales purchases and sales that add up to `amount`. Their running totals are rounded, so that they add up to exactly `newAmount`.
+// Scales purchases and sales that add up to `amount`, so that they add up to exactly `newAmount`.
 Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount)
 {
     const double factor = static_cast<double> (newAmount) / static_cast<double> (amount);
     Flows runningTotals, newFlows;
     std::partial_sum (flows.begin(), flows.end(), runningTotals.begin());
-    for (auto& total : runningTotals)
+    for (auto& total : runningTotals)                    // the last one is `amount`, and becomes `newAmount` without rounding
         total = total == amount ? newAmount : static_cast<int64_t> (static_cast<double> (total) * factor);
     std::adjacent_difference (runningTotals.begin(), runningTotals.end(), newFlows.begin());
     return newFlows;
