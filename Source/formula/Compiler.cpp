@@ -178,20 +178,20 @@ void FuncParser::placeVariablesBehindParameters()
         formula.instructions[static_cast<size_t> (position)].operand += parameterCount;
 }
 
-// Adds a variable that the formula gives as a result. variableSlots has a number for each variable: 0, 1, 2 and so on for the outputs.
+// Adds an output: a variable that the formula gives as a result. The outputs are numbered 0, 1, 2 and so on.
 void FuncParser::addOutput (const CVariableTable& variable)
 {
     const auto outputNumber = static_cast<int> (formula.outputs.size());
-    formula.variableSlots.push_back (outputNumber);
+    formula.variableSlots.push_back (outputNumber);      // one number for each variable of the formula
     formula.outputs.push_back ({ variable.attributes });
-    formula.outputs.back().name = variable.name;
+    formula.outputs.back().name = variable.name;         // the attributes only say how the output is drawn
 }
 
 // Adds a variable that only the formula itself uses. These variables are numbered 0, 1, 2 and so on.
 void FuncParser::addIntermediate (const CVariableTable& variable)
 {
     constexpr char endOfName = '\xff';
-    const auto intermediateNumber = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());
+    const auto intermediateNumber = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());  // all variables so far but the outputs
     formula.variableSlots.push_back (intermediateNumber | CFormula::intermediateSlot);      // the bit tells it from an output with the same number
     formula.variableNames += variable.name + endOfName;
 }

@@ -81,10 +81,10 @@ private:
     // Expressions give the type of their value
     int getComputedType (int leftType, int rightType);
     using CompileValue = int();
-    CompileValue compileExpression, compileAnd, compileComparison, compileSum, compileProductWithSign, compileNegatedProduct, compileProduct,
+    CompileValue compileExpression, compileAnd, compileComparison, compileSum, compileProductWithSign, compileMinusAndProduct, compileProduct,
                  compilePrimary, compileText, compileNegativeNumber, compileBrackets, compileName, compileVariable, compileOtherSecurity,
                  compileReference;
-    int compileConstant (int opcode, int type), compileCall (int functionId), compileArgumentVariable (int functionId);
+    int compileCall (int functionId), compileArgumentVariable (int functionId);
     std::vector<int> compileArguments (int functionId);
     int compileArgument (int functionId, int allowedTypes), compileElement (size_t index);
     uint32_t getFieldOrThrow (formula_errors::Code errorIfUnknown);
@@ -96,7 +96,7 @@ private:
     bool isAtPeriod() const { return token.kind == Token::hash || token.kind == Token::doubleHash; }
     std::shared_ptr<CFormula> findReferenced (const std::string& name);
     int compileReferenceArguments (const Reference& reference);
-    void compileElementNumber(), noteNeededData (int functionId);
+    void compileConstant (int opcode), compileElementNumber(), noteNeededData (int functionId);
 
     // Statements
     using Compile = void();

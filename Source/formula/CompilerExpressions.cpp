@@ -75,17 +75,17 @@ int FuncParser::compileSum()
     return type;
 }
 
-// Compiles the first product of a sum, which may have a sign, as in -X. The sign of a number such as -5 is left to compileProduct().
+// Compiles the first product of a sum, which may begin with +, - or +-. The minus sign of a number such as -5 is left to compileProduct().
 int FuncParser::compileProductWithSign()
 {
     if (token.kind == Token::add)
         readNextToken();
     const bool isNegated = token.kind == Token::subtract && peekKind() != Token::number;
-    return isNegated ? compileNegatedProduct() : compileProduct();
+    return isNegated ? compileMinusAndProduct() : compileProduct();
 }
 
 // Compiles -X as 0 - X, and gives the type of the value.
-int FuncParser::compileNegatedProduct()
+int FuncParser::compileMinusAndProduct()
 {
     readNextToken();
     emit (Instruction::withConstant (opPushConstant, 0));
@@ -115,8 +115,8 @@ int FuncParser::compilePrimary()
         throwError (syntaxError);
     switch (token.kind)
     {
-        case Token::number:          return compileConstant (opPushConstant, typeNumber);
-        case Token::percent:         return compileConstant (opPushPercent, typePercent);
+        case Token::number:          compileConstant (opPushConstant); return typeNumber;
+        case Token::percent:         compileConstant (opPushPercent); return typePercent;
         case Token::text:            return compileText();
         case Token::subtract:        return compileNegativeNumber();
         case Token::openParenthesis: return compileBrackets();
@@ -127,13 +127,12 @@ int FuncParser::compilePrimary()
     }
 }
 
-// Compiles a number or percentage, as 5 or 5%, into an instruction with this opcode. Gives the type of the value.
-int FuncParser::compileConstant (int opcode, int type)
+// Compiles the number that stands here in the formula's text into an instruction with this opcode.
+void FuncParser::compileConstant (int opcode)
 {
     const float constant = token.value;
     readNextToken();
     emit (Instruction::withConstant (opcode, constant));
-    return type;
 }
 
 int FuncParser::compileText()
@@ -147,9 +146,9 @@ int FuncParser::compileText()
 // Compiles a number with a minus sign, as -5 in 2 * -5. Other values can't have a sign behind an operator. Gives the type of the value.
 int FuncParser::compileNegativeNumber()
 {
-    if (peekKind() != Token::number)
+    if (peekKind() != Token::number)                     // the token after the minus sign
         throwError (syntaxError);
-    readNextToken();
+    readNextToken();                                     // goes on from the minus sign to the number
     emit (Instruction::withConstant (opPushConstant, -token.value));
     readNextToken();
     return typeNumber;
@@ -238,6 +237,7 @@ std::vector<int> FuncParser::compileArguments (int functionId)
     return types;
 }
 
+// Compiles an argument, and gives its type. allowedTypes has a bit for each type that the function takes, or none if it takes a variable.
 int FuncParser::compileArgument (int functionId, int allowedTypes)
 {
     if (allowedTypes == variableInsteadOfValue)
@@ -248,15 +248,14 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
     return type;
 }
 
-static bool acceptsSingleValue (int functionId) { return functionId == getFunctionId ("SETLBOUND"); }
-
-// Compiles the variable that a function changes, as X in SORT (X, 1, 10, 0). The function gets no value, but the number of the variable.
+// Compiles the variable that a function changes, as X in SORT (X, 1, 10, 0). The function gets the number of the variable.
 int FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         throwError (variableExpected);
     const size_t variableNumber = findDefinedVariable (token.word);
-    if (! variables[variableNumber].hasElements() && ! acceptsSingleValue (functionId))
+    const bool isSingleValue = ! variables[variableNumber].hasElements();
+    if (isSingleValue && functionId != getFunctionId ("SETLBOUND"))              // all other functions need an array or a series
         throwError (wrongType);
     emitVariable (opPushConstant, variableNumber);
     readNextToken();
@@ -344,15 +343,15 @@ static uint32_t findFormulaKind (const std::string& word)
     return keyword == Keyword::system ? reference_kinds::trading : 0;
 }
 
-// Reads the name of what a reference means: MA in "MA.MA1", or NAME in "SYSTEM.NAME", where SYSTEM is the kind of the formula.
+// Reads the name from a reference: MA from "MA.MA1", but TREND from "SYSTEM.TREND", as the keyword SYSTEM only says what kind of formula TREND is.
 void FuncParser::readReferencedName (Reference& reference)
 {
     constexpr size_t longestName = 1000;
     std::string name = readNameAndNextToken();
     if (token.kind == Token::dot)
-        reference.kind = findFormulaKind (name);
+        reference.kind = findFormulaKind (name);         // 0 for a name such as MA, which is no keyword
     if (reference.kind != 0)
-        name = readNameAndNextToken();                   // the dot has already been read: now comes NAME
+        name = readNameAndNextToken();                   // the name stands behind the keyword and the dot
     if (name.empty() || name.size() > longestName)
         throwError (syntaxError);
     reference.record.name = name;
@@ -381,8 +380,8 @@ void FuncParser::readExtension (Reference& reference)
 // Reads the rest of a quoted reference, behind the name: "MA" has none, "MA.MA1" has an output, and "MA.MA1#WEEK" a period, too.
 void FuncParser::readFormulaOutput (Reference& reference)
 {
-    const bool endsBehindName = token.kind == Token::quote;
-    if (! endsBehindName && token.kind != Token::dot && ! isAtPeriod())
+    const bool canFollowName = token.kind == Token::quote || token.kind == Token::dot || isAtPeriod();
+    if (! canFollowName)
         throwError (syntaxError);
     reference.setFormula (findReferenced (reference.record.name));
     if (token.kind == Token::dot)

@@ -59,7 +59,7 @@ bool FuncParser::isAssignment (const Meaning& firstWord) const
 // Whether a statement that begins with NAME[ sets an element of an array, as in NAME[1] := 5.
 bool FuncParser::isAssignmentToElement() const
 {
-    Scanner ahead (scanner);
+    Scanner ahead (scanner);                             // stands behind NAME, so the first token that it gives is the [
     int openBrackets = 0;
     do
     {
@@ -77,14 +77,14 @@ bool FuncParser::isAssignmentToElement() const
 // Compiles an assignment, such as X := 5, X[3] := 5, or X : 5, COLORRED. The colon makes X an output.
 void FuncParser::compileAssignment()
 {
-    const size_t index = readVariableToSetOrFail (Code::reservedWord);
+    const size_t index = readVariableToSetOrFail (Code::reservedWord);         // the error for a word that can't be a variable, such as BEGIN
     const bool isElement = token.kind == Token::openSquareBracket;
     if (isElement)
         compileElementNumber();
     const bool isOutput = token.kind == Token::colon;
     if (isOutput)
         makeOutput (variables[index]);
-    readOperator();
+    readNextToken();                                     // skips := or the colon
     const int type = compileExpression();
     if (isElement)
         setTypeByElement (variables[index], type);
@@ -105,15 +105,13 @@ void FuncParser::setType (CVariableTable& variable, int type)
         throwError (wrongElementType);
 }
 
-// Notes the type of a variable of which one element gets a value. A number makes it a series, unless it is an array.
+// Notes the type of a variable of which one element gets a value, as in X[3] := 5. If X isn't an array, the number makes it a series.
 void FuncParser::setTypeByElement (CVariableTable& variable, int elementType)
 {
     if (! isNumberOrText (elementType))
         throwError (wrongElementType);
-    if (elementType == typeNumber && ! variable.isArray)
-        setType (variable, typeSeries);
-    else
-        setType (variable, elementType);
+    const bool isSeries = ! variable.isArray && elementType == typeNumber;
+    setType (variable, isSeries ? typeSeries : elementType);                     // the type of an array is that of its elements
 }
 
 // Makes a variable an output, which is possible only once. The outputs of a trading system are its signals to buy and sell, which have fixed names.
@@ -335,14 +333,14 @@ void FuncParser::compileBlock()
     while (! isKeyword (Keyword::end))
     {
         if (token.kind == Token::endOfText)
-            throwError (syntaxError);
+            throwError (syntaxError);                    // END is missing
         const bool isEmptyStatement = token.kind == Token::semicolon;
         if (! isEmptyStatement)
             compileStatement();
         if (token.kind == Token::semicolon)
             readNextToken();
         else if (token.kind != Token::endOfText && ! isKeyword (Keyword::end))
-            throwError (semicolonMissing);
+            throwError (semicolonMissing);               // at the end of the text, the missing END is reported instead
     }
     readNextToken();
     emitMark (opBlockEnd);

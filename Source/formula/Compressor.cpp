@@ -81,7 +81,7 @@ struct PrefixCodes
         {
             const int bitsAfterCode = 8 - lengths[number];
             const size_t byteCount = size_t { 1 } << bitsAfterCode;              // so many bytes begin with the code
-            codes[number] = static_cast<uint8_t> (firstByte >> bitsAfterCode);
+            codes[number] = static_cast<uint8_t> (firstByte >> bitsAfterCode);       // firstByte begins with the code
             std::fill_n (&numberOfByte[firstByte], byteCount, number);
             firstByte += byteCount;
         }
@@ -100,7 +100,7 @@ void writeDistance (size_t distance, BitWriter& writer)
 // Reads a distance from 1 to 4096. Its upper six bits have a code of 3 to 8 bits, and its lower six are written as they are.
 size_t readDistance (BitReader& reader)
 {
-    const size_t upperBits = prefixCodes.numberOfByte[reader.peekByte()];
+    const size_t upperBits = prefixCodes.numberOfByte[reader.peekByte()];         // this byte begins with the code, which may be shorter
     reader.position += prefixCodes.lengths[upperBits];
     const size_t lowerBits = reader.readBits (6);
     return upperBits * 64 + lowerBits + 1;
@@ -206,16 +206,16 @@ private:
         buildTreeAboveLeaves();
     }
 
-    // Builds a Huffman tree from its leaves: the two rarest nodes get a parent, then the next two, until all nodes are there and linked.
+    // Builds a Huffman tree from its leaves: the two rarest nodes get a parent, then the next two, until the tree has all its nodes.
     void buildTreeAboveLeaves()
     {
         for (unsigned child = 0; sortedNodes.size() < nodeCount; child += 2)
             insertParentOf (child, child + 1);
         for (unsigned node = 0; node < nodeCount; ++node)
-            updateLinksTo (node);
+            updateLinksTo (node);                        // not earlier, as each inserted parent moves the nodes behind it
     }
 
-    // Inserts the parent of two nodes into the list, which stays sorted by frequency.
+    // Inserts the parent of two nodes into the list sorted by frequency. It is more frequent than both, so they keep their places before it.
     void insertParentOf (unsigned firstChild, unsigned secondChild)
     {
         const unsigned frequency = sortedNodes[firstChild].frequency + sortedNodes[secondChild].frequency;
@@ -249,15 +249,16 @@ struct Match
 class MatchFinder
 {
 public:
-    // Begins at the first byte of a text. The text is searched as if blanks stood before it.
+    // Begins at the first byte of a text. The ring buffer gets blanks, which the text can repeat, and behind them the first bytes of the text.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        std::ranges::fill (ringBuffer, unusedByte);
+        std::ranges::fill (ringBuffer, unusedByte);      // stays where neither blanks nor text are written
         std::fill (ringBuffer, ringBuffer + beginOfText, ' ');
         for (int i = 0; i < maxMatchLength; ++i)
             loadNextByte();                              // to the places from beginOfText on
+        // A match has at most maxMatchLength bytes, so only the last blanks are added to the search tree. Their own matches aren't used.
         for (int distance = 1; distance <= maxMatchLength; ++distance)
-            addPlaceAndFindMatch (beginOfText - distance);       // the text may repeat these blanks, at most maxMatchLength at once
+            addPlaceAndFindMatch (beginOfText - distance);
         addPlaceAndFindMatch (beginOfText);              // finds the match for the first byte of the text
     }
 
@@ -291,7 +292,7 @@ private:
 
     static int getPlaceInBuffer (size_t positionInText) { return static_cast<int> ((positionInText + beginOfText) % windowSize); }
 
-    // Copies the next byte of the text over the oldest byte in the ring buffer, which can't be repeated any longer.
+    // Removes the oldest place of the ring buffer from the tree in which matches are searched, and copies the text's next byte there, if any.
     void loadNextByte()
     {
         const int oldestPlace = getPlaceInBuffer (nextToLoad);
@@ -321,12 +322,12 @@ private:
     void addToTreeAndFindMatch (int& root, int place)
     {
         if (root == none)
-            return setBranch (root, place);
+            return setBranch (root, place);              // root was empty, and now refers to this place
         const int otherPlace = root;
         const int equalBytes = countEqualBytes (place, otherPlace);
         keepBetterMatch ({ .length = equalBytes, .distance = getDistance (otherPlace, place) });
         if (equalBytes == maxMatchLength)
-            replaceNode (otherPlace, place);
+            replaceNode (otherPlace, place);             // equal for the longest possible match: the tree only needs the later place
         else if (ringBuffer[place + equalBytes] < ringBuffer[otherPlace + equalBytes])
             addToTreeAndFindMatch (nodes[otherPlace].left, place);
         else
@@ -364,11 +365,12 @@ private:
         return root;
     }
 
-    // Puts a node in the place of another one in a binary search tree, with the same parent and children.
+    // Puts a node in the place of another one in a binary search tree: it gets the other node's children, and then the other node's parent.
     void replaceNode (int node, int replacement)
     {
-        setBranch (nodes[replacement].left, nodes[node].left);
-        setBranch (nodes[replacement].right, nodes[node].right);
+        const int leftChild = nodes[node].left, rightChild = nodes[node].right;
+        setBranch (nodes[replacement].left, leftChild);
+        setBranch (nodes[replacement].right, rightChild);
         replaceSubtree (node, replacement);
     }
 

@@ -118,8 +118,8 @@ void Evaluator::execute()
         --context->instructionsLeft;
         if (context->instructionsLeft < 0)
             throw Failure { runFailed };
-        ++nextPosition;
-        executeOne (instructions[nextPosition - 1]);
+        const auto& instruction = instructions[nextPosition++];
+        executeOne (instruction);                        // may change nextPosition, as a jump does
     }
 }
 
@@ -321,7 +321,7 @@ void Evaluator::setElementOfSeries (Value& value, int bar, double number)
 {
     finishComputing (value);
     if (! value.isValidSeries())
-        value = makeConstant (0, bar);
+        value = makeConstant (0, bar);                   // zeros from this bar on
     checkBarInSeries (value, bar);
     value.series = copyIfShared (value.series);
     value.series->values[static_cast<size_t> (bar)] = number;
@@ -371,7 +371,7 @@ Evaluator::Series Evaluator::findUnusedSeries() const
 {
     for (const auto& series : seriesPool)
         if (isOnlyInPool (series))
-            return std::weak_ptr (series).lock();        // unlike a copy, lock() has acquire order: all reads by other threads come before it
+            return std::weak_ptr (series).lock();        // unlike a copy, lock() makes sure that other threads have finished reading the series
     return nullptr;
 }
 

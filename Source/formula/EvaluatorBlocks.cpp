@@ -82,14 +82,14 @@ struct Calculation
         return result;
     }
 
-    // Adds a number, a series, or all steps that compute a series. The result has values from the first bar at which all operands have one.
+    // Appends an operand to the steps: one step for a number or a series with known values, or all the steps that will compute a series.
     void addOperand (const Value& value)
     {
         if (value.calculation != nullptr)
             steps.insert (steps.end(), value.calculation->steps.begin(), value.calculation->steps.end());
         else
             steps.push_back ({ .kind = operand, .number = value.number, .source = value.series });
-        firstBar = std::max (firstBar, getFirstBar (value));
+        firstBar = std::max (firstBar, getFirstBar (value));         // the result needs values of all operands
     }
 
     // The first bar for which a value is known. A number is known for all bars.
@@ -149,7 +149,7 @@ static bool combinesSeries (const Value& left, const Value& right)
 // Prepares an operator such as +, to be computed when somebody needs the result. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& left, const Value& right)
 {
-    const bool needsBothSides = opcode != opOr;          // OR has results even where one side has no value
+    const bool needsBothSides = opcode != opOr;          // OR also has results where one side has no value, but computeLater() would leave them out
     if (! hasManyBars() || ! combinesSeries (left, right) || ! needsBothSides)
         return {};
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::operation, .opcode = opcode }, { &left, &right }));
@@ -161,16 +161,17 @@ static bool coversBarsOf (const Value& value, const Value& series)
     return value.isNumber() || (hasSeries (value) && Calculation::getFirstBar (value) <= Calculation::getFirstBar (series));
 }
 
-// Prepares IF (condition, yes, no), to be computed when somebody needs the result. Gives nothing if IF has to be computed now.
+// Prepares IF (condition, yes, no), to be computed when somebody needs the result. Gives nothing if waiting saves no time, or if values are missing.
 std::optional<Value> Evaluator::prepareIf (Arguments arguments)
 {
     const Value &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
-    if (! hasManyBars() || ! hasSeries (condition) || ! coversBarsOf (yes, condition) || ! coversBarsOf (no, condition))
+    const bool hasAllValues = hasSeries (condition) && coversBarsOf (yes, condition) && coversBarsOf (no, condition);
+    if (! hasManyBars() || ! hasAllValues)
         return {};
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::ifThenElse }, { &condition, &yes, &no }));
 }
 
-// Prepares REF (source, barsBack), the source's earlier values, to be copied when somebody needs them. Gives nothing if REF has to be computed now.
+// Prepares REF (source, barsBack), earlier values of a series, to be copied when needed. Gives nothing for few bars, no values or varying barsBack.
 std::optional<Value> Evaluator::prepareRef (Arguments arguments)
 {
     Value &source = arguments[0], &barsBack = arguments[1];
@@ -184,7 +185,7 @@ std::optional<Value> Evaluator::prepareRef (Arguments arguments)
     if (firstBar >= barCount)
         return {};
     Calculation result { .firstBar = firstBar };
-    result.steps.push_back ({ .kind = Calculation::operand, .source = source.series, .barsBack = *shift });
+    result.steps.push_back ({ .kind = Calculation::operand, .source = source.series, .barsBack = *shift });    // a single operand is just copied
     return computeLater (std::move (result));
 }
 
@@ -209,7 +210,7 @@ Evaluator::Series Evaluator::computeNow (const Calculation& calculation)
     }
     intermediateResults.resize (mostSteps * blockLength);
     for (int firstBar = calculation.firstBar; firstBar < barCount; firstBar += blockLength)
-        computeBlock (calculation, firstBar, series->values.data() + firstBar);
+        computeBlock (calculation, firstBar, series->values.data() + firstBar);            // blockLength bars, or fewer at the end
     return series;
 }
 
@@ -226,7 +227,7 @@ void Evaluator::computeBlock (const Calculation& calculation, int firstBar, doub
             continue;
         }
         const Operand* operands = operandStack.pop (step.countOperands());       // they stay readable until the next push
-        // The last result is the output. Others may replace the first operand: at each bar, the operands are read before the result is written.
+        // A step may write its result over its first operand, as it reads all operands of a bar before it writes the bar's result.
         double* target = calculation.isLast (step) ? output : operandStack.getRoomForResult (intermediateResults);
         computeOperator (step, operands, target, count);
         operandStack.push ({ .values = target, .number = 0 });                   // a series, for which the number isn't used

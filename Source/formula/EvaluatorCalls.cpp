@@ -141,7 +141,7 @@ Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arg
     for (auto& argument : arguments)
         finishComputing (argument);
     const auto implementation = findImplementation (function.id);
-    return (this->*implementation) (function.id, arguments);
+    return (this->*implementation) (function.id, arguments);         // one implementation may compute several functions, so it needs the id
 }
 
 // Marks the function calls that a formula repeats, so that the result of the first one can be reused. Not all functions allow that.
@@ -203,7 +203,7 @@ Value Evaluator::computeForAllBars (int id, Arguments arguments)
         return Value::makeInvalidSeries();
     for (auto& argument : getSeriesArguments (kernel->shape, arguments))
     {
-        convertToSeries (argument);
+        convertToSeries (argument);                      // changes the element of `arguments`, not a copy
         if (! argument.isValidSeries())
             return Value::makeInvalidSeries();
     }
@@ -248,11 +248,11 @@ Value Evaluator::computeSeries (const KernelRow& kernel, KernelCall call)
     return result;
 }
 
-// Estimates how many bars a function reads for one value: the largest number in its arguments, or in the series N of MA (CLOSE, N).
+// Estimates how many bars a function reads for one value: the largest number in its arguments, such as 5 in MA (CLOSE, 5).
 double Evaluator::getLongestWindow (const KernelRow& kernel, const KernelCall& call) const
 {
     double longest = 1;
-    if (kernel.shape == Shape::twoSeries)
+    if (kernel.shape == Shape::twoSeries)                // such as MA (CLOSE, N), where N has another value at each bar
         for (int bar = call.argument2.firstValid; bar < barCount; ++bar)
             longest = std::max (longest, std::abs (call.argument2.values[bar]));
     else

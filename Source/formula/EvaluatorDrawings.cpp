@@ -41,12 +41,12 @@ void setText (FormulaDraw& drawing, DrawingPart part, const std::string& newText
 {
     drawing.text = newText;
     if (part == iconOrText)
-        drawing.numbers[0] = noIcon;
+        drawing.numbers[0] = noIcon;                     // in place of the icon's number
 }
 
 }
 
-// Adds a drawing, such as an icon or a line, to the chart. Each argument sets a part of it, such as its text. The formula gets the first one back.
+// Adds a drawing, such as an icon or a line, to the chart. Each argument sets a part of it, such as its text. Gives the first argument back.
 Value Evaluator::draw (int id, Arguments arguments)
 {
     if (! partsSetByArguments.contains (id) || drawings.size() >= maxDrawings)
@@ -64,7 +64,7 @@ Value Evaluator::draw (int id, Arguments arguments)
     return arguments[0];
 }
 
-// Stores a series or a number in a drawing. Where a text belongs, it is ignored.
+// Sets a part of a drawing to a series or a number.
 void Evaluator::setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value& argument)
 {
     auto& numbers = drawing.numbers;
@@ -85,7 +85,7 @@ void Evaluator::setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value
             else
                 numbers[0] = argument.number;
             break;
-        case text: break;
+        case text: break;                                // a series or number can't be the text, and is ignored
     }
 }
 

@@ -66,10 +66,10 @@ void Registrations::closeAll()
         registration->close();
 }
 
-// Sends the program at once what somebody has changed in the simulated market by hand.
+// Immediately checks all registrations for new data, as somebody has changed the simulated market by hand.
 void Registrations::sendChangesNow()
 {
-    ++changesByHand;
+    ++changesByHand;                                     // rankings of shares are computed anew when this number has changed
     constexpr bool isUrgent = true;
     executor.post ([this] { checkAll (isUrgent); });
 }
