@@ -14,7 +14,7 @@
 namespace service
 {
 // On how many percent of the days a share's price-to-profit ratio was lower than on the last one. Days with a loss have no ratio, and don't count.
-double percentOfDaysBelowLatest (const std::vector<market::DayFigure>& ratios)
+double percentOfDaysExceededByLatest (const std::vector<market::DayFigure>& ratios)
 {
     const double lastRatio = ratios.empty() ? 0 : ratios.back().value;
     if (! (lastRatio > 0))                               // a loss
@@ -182,7 +182,7 @@ double priceToProfitInIndustry (const JudgedShare& s) { return s.isProfitable() 
 // On how many percent of the past year's days the ratio of price to profit was lower than now. Days with a loss don't count.
 double percentOfCheaperDays (const JudgedShare& share)
 {
-    return share.isProfitable() ? percentOfDaysBelowLatest (share.priceToProfitOfYear) : share.lossOrUnknown();
+    return share.isProfitable() ? percentOfDaysExceededByLatest (share.priceToProfitOfYear) : share.lossOrUnknown();
 }
 
 // Price to book value, in percent of the industry's median.

@@ -39,7 +39,7 @@ struct IndustryDiagnosis
     double medianPriceToProfit = 0;                      // of those that earn money
 };
 
-double percentOfDaysBelowLatest (const std::vector<market::DayFigure>& ratios);
+double percentOfDaysExceededByLatest (const std::vector<market::DayFigure>& ratios);
 
 class Diagnoses
 {

@@ -64,7 +64,7 @@ json::Value makeOutlook (Library& library, const std::string& code);            
 
 // Beside lists: its last months, where it stands, what was written, and what the ranking knows of it.
 json::Value makeGlance (Library& library, const std::string& code, const std::string& ranking);
-std::vector<FigureTable> makeBackground (Library& library, const std::string& ranking, const std::string& code);
+std::vector<FigureTable> makeBackgroundTables (Library& library, const std::string& ranking, const std::string& code);
 
 // The market. `day` and `month` are Beijing midnights, 0 the present one.
 FigureTable makeRanking (Library& library, const std::string& kind);

@@ -43,23 +43,23 @@ Pool* Pool::find (const std::string& name)
     return found != pools().end() ? *found : nullptr;
 }
 
-// When the pool was updated last, by its timetable or by a command. Commands count until the exchange restarts, which makes a new Library.
+// When the pool was updated last, by its timetable or by a command.
 int64_t Pool::updateTimeInMilliseconds (Library& library)
 {
     const auto scheduledUpdate = 1000 * lastScheduledUpdate (library.exchange.now(), schedule);
     std::lock_guard lock (mutex);
-    const bool wasCommandForThisLibrary = libraryOfLastCommand.lock().get() == &library;
+    const bool wasCommandForThisLibrary = libraryOfLastCommand.lock().get() == &library;  // false once the exchange was restarted, with a new Library
     return wasCommandForThisLibrary ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
 }
 
-// Has the shares of the pool found anew, on a command. For this, the time of the command must be later than that of the last update.
+// Makes now the time of the last update of the pool, and announces it. Shares that were found for an earlier update are no longer used.
 void Pool::updateNow (Library& library)
 {
     const auto lastUpdate = updateTimeInMilliseconds (library), now = 1000 * library.exchange.now();
     {
         std::lock_guard lock (mutex);
-        timeOfLastCommand = std::max (lastUpdate + 1, now);
-        libraryOfLastCommand = library.weak_from_this();         // A restart of the exchange makes a new Library, and ends the command's effect.
+        timeOfLastCommand = std::max (lastUpdate + 1, now);      // two updates in the same second have different times, too
+        libraryOfLastCommand = library.weak_from_this();         // The command counts until the exchange restarts, with a new Library.
     }
     PoolUpdates::announceAll (library);
 }
@@ -80,7 +80,7 @@ std::set<std::string> Pool::codes (Library& library)
     return codes;
 }
 
-// The records of those shares in the pool that gave all of these signals on the last five days. Without signals, these are all of its shares.
+// The records of those shares in the pool that gave all of these signals lately. If `signals` is empty, all shares in the pool count.
 json::Array Pool::itemsWithSignals (Library& library, const std::string& signals)
 {
     const auto list = items (library);
@@ -123,7 +123,7 @@ void PoolUpdates::announce (Library& library)
     std::lock_guard lock (mutex);
     for (auto* pool : Pool::all())
     {
-        const bool isWanted = poolNames.empty() || poolNames.contains (pool->name);      // without names, all pools are
+        const bool isWanted = poolNames.empty() || poolNames.contains (pool->name);      // An empty set stands for all pools.
         const auto lastUpdate = pool->updateTimeInMilliseconds (library);
         auto& knownUpdate = knownUpdates[pool->name];
         if (! isWanted || lastUpdate == knownUpdate)
@@ -216,11 +216,11 @@ PoolItems itemsOf (const std::vector<std::string>& codes)
 // How much a forecast profit exceeds the last yearly one: 0.1 for 10%. It is unknown if one of them is a loss.
 static double profitGrowth (double last, double forecast) { return last > 0 && forecast > 0 ? forecast / last - 1 : dvex::unknown; }
 
-// The forecasts for the year after this annual report. Like the report, they have the end of the reported year as `lastDay`.
+// The forecasts that were made from this annual report, the newest first. A forecast has the `lastDay` of the report that it was made from.
 static std::vector<market::YearFigures> forecastsFrom (const market::YearFigures& report, std::vector<market::YearFigures> forecasts)
 {
     std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.lastDay != report.lastDay; });
-    std::ranges::reverse (forecasts);                    // now the newest is the first
+    std::ranges::reverse (forecasts);                    // The oldest was the first.
     return forecasts;
 }
 
@@ -240,7 +240,7 @@ Expected newestForecastOf (const market::Exchange& exchange, const std::string& 
         return {};
     Expected expected { .income = newest.income, .profit = newest.profit, .growth = profitGrowth (lastReport.profit, newest.profit),
                         .eps = newest.profit / company->totalShares, .year = market::yearOfForecast (newest) };
-    if (newestFirst.size() > 1)
+    if (newestFirst.size() > 1)                          // There is an older forecast for the same year.
         expected.formerGrowth = profitGrowth (lastReport.profit, newestFirst[1].profit);
     return expected;
 }

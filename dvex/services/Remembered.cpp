@@ -75,11 +75,11 @@ void Remembered::save()
         return;
     hasUnsavedChanges = false;
     const auto content = contentOfFile();
-    lock.unlock();
+    lock.unlock();                                       // Other threads needn't wait for the file.
     if (writeFile (rememberedFile, content, 0600))
         return;
-    lock.lock();
-    saveAfter (Milliseconds (5000));                     // also notes that there are unsaved changes again
+    lock.lock();                                         // saveAfter changes hasUnsavedChanges.
+    saveAfter (Milliseconds (5000));
 }
 
 std::vector<v1::Minimal> Remembered::recentlyBrowsed()

@@ -60,15 +60,14 @@ json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
     json::Array list;
     for (const auto& row : reportRows)
     {
-        const bool isPerShare = row.kind == std::string_view ("price");
+        const bool isPerShare = row.kind == std::string_view ("price");                  // Profit per share and the like are shown as prices.
         double figureBefore = yearBefore != nullptr ? row.figureOf (*yearBefore) : dvex::unknown;
-        if (yearBefore != nullptr && isPerShare)         // the company may have issued shares since
+        if (yearBefore != nullptr && isPerShare)         // The former total is spread over the present number of shares.
             figureBefore *= yearBefore->totalShares / latest.totalShares;
         list.add (json::Object { { "title", row.title }, { "kind", row.kind }, { "now", orNull (row.figureOf (latest)) },
                                  { "before", orNull (figureBefore) } });
     }
-    const auto periodBefore = yearBefore != nullptr ? periodText (*yearBefore) : "";
-    return json::Object { { "period", periodText (latest) }, { "before", periodBefore }, { "rows", list } };
+    return json::Object { { "period", periodText (latest) }, { "before", yearBefore != nullptr ? periodText (*yearBefore) : "" }, { "rows", list } };
 }
 
 // The part of the stock exchange that a share is listed on. Its code or type tells.

@@ -36,8 +36,8 @@ int64_t dayBefore (const Exchange& exchange, int64_t day)
     return place != days.begin() ? *std::prev (place) : day;
 }
 
-// All shares but the examples: these are suspended or newly listed whenever the program starts, to show users how that looks.
-std::vector<std::string> allSharesButExamples (const Exchange& exchange)
+// The codes of the shares that a summary counts: all but those that the program made up as examples of rare events, such as a suspension.
+std::vector<std::string> sharesForSummary (const Exchange& exchange)
 {
     auto codes = allShareCodes (exchange);
     std::erase_if (codes, [&] (const std::string& code) { return exchange.showsRareEvent (code); });
@@ -84,7 +84,7 @@ bool isAtUpperLimit (const v1::Dyna& quote) { return quote.limitUp > 0 && quote.
 bool isAtLowerLimit (const v1::Dyna& quote) { return quote.limitDown > 0 && quote.last <= quote.limitDown; }
 bool hasFallenFromUpperLimit (const v1::Dyna& quote) { return quote.limitUp > 0 && quote.high >= quote.limitUp && quote.last < quote.limitUp; }
 
-// How many shares rose, fell, stayed level, and stand at the limit of what they may rise or fall in a day. The steps count them by their change.
+// How many shares rose, fell, stayed level, and stand at the limit of what they may rise or fall in a day, with a histogram of all changes.
 json::Value breadthOf (const SharesOfDay& shares)
 {
     std::vector<double> changes;
@@ -145,18 +145,18 @@ json::Array sharesAtUpperLimit (const SharesOfDay& shares)
     return json::Array (cardsByDays | std::views::values);
 }
 
-// The shares that reached the highest or lowest price allowed on this day.
+// The shares that reached the highest price allowed on this day, and held it or fell from it ("opened"), and those at the lowest price allowed.
 json::Value sharesAtLimits (const SharesOfDay& shares)
 {
-    json::Array fellBack, atLowerLimit;
+    json::Array opened, lowest;
     for (const auto& quote : shares.quotes)
     {
         if (hasFallenFromUpperLimit (quote))
-            fellBack.add (stockCard (quote));
+            opened.add (stockCard (quote));
         if (isAtLowerLimit (quote))
-            atLowerLimit.add (stockCard (quote));
+            lowest.add (stockCard (quote));
     }
-    return json::Object { { "held", sharesAtUpperLimit (shares) }, { "opened", fellBack }, { "lowest", atLowerLimit } };
+    return json::Object { { "held", sharesAtUpperLimit (shares) }, { "opened", opened }, { "lowest", lowest } };
 }
 }
 
@@ -188,12 +188,12 @@ json::Value makeDaySummary (Library& library, int64_t wantedDay)
     const auto& exchange = library.exchange;
     const auto now = exchange.now(), today = market::beijingMidnight (now);
     const auto day = tradingDayOf (exchange, wantedDay), firstPrices = day + market::clock_times::auctionEnd;
+    const bool opensToday = market::isTradingDay (today);
     json::Object summary {
         { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (exchange, day)) }, { "isPresent", day == today },
-        { "opens", market::isTradingDay (today) }, { "time", market::clockText (now) },  // of today, whatever day is summed up
-        { "state", stateOfTrade (day, now) } };
+        { "opens", opensToday }, { "time", market::clockText (now) }, { "state", stateOfTrade (day, now) } };
     if (now >= firstPrices)
-        addResults (summary, SharesOfDay (exchange, allSharesButExamples (exchange), day));
+        addResults (summary, SharesOfDay (exchange, sharesForSummary (exchange), day));
     return summary;
 }
 

@@ -67,7 +67,7 @@ json::Value ratioRecord (const Exchange& exchange, const std::string& code, cons
         ownRatios.add (ratio > 0 ? json::Value (rounded (ratio)) : json::null());        // a loss has no ratio
         usualRatios.add (rounded (median->value));
     }
-    return json::Object { { "dates", dates }, { "own", ownRatios }, { "usual", usualRatios }, { "higher", percentOfDaysBelowLatest (ratios) } };
+    return json::Object { { "dates", dates }, { "own", ownRatios }, { "usual", usualRatios }, { "higher", percentOfDaysExceededByLatest (ratios) } };
 }
 
 // What a reader of the score should be warned of: a risk warning of the exchange, losses, and hectic trade.
@@ -99,7 +99,7 @@ json::Value scoreCard (const Exchange& exchange, const Diagnosis& diagnosis)
 }
 
 // The 40 best shares of an industry, whose members are sorted by their score.
-json::Array bestOf (const Exchange& exchange, const IndustryDiagnosis& industry)
+json::Array bestSharesOf (const Exchange& exchange, const IndustryDiagnosis& industry)
 {
     json::Array best;
     for (const auto& share : industry.members | std::views::take (40))
@@ -129,7 +129,7 @@ void addHistory (json::Object& result, const Exchange& exchange, const v1::ObjIn
 }
 }
 
-// Explains the score of a share.
+// Tells how a share is judged: its score, if it has one, and the points, prices and profits that explain it.
 json::Value makeAnalysis (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -141,17 +141,17 @@ json::Value makeAnalysis (Library& library, const std::string& code)
         return result;
 
     const auto lastDay = lastClosedDay (exchange);
-    constexpr size_t mostDays = 120;                     // a new share has fewer
+    constexpr size_t mostDays = 120;
     const auto bars = exchange.dayBars (info->code, mostDays, lastDay + market::secondsPerDay, market::Adjustment::forward);
     const auto diagnoses = library.diagnoses.diagnoseWithIndustry (info->code);
     const auto& share = diagnoses->of (info->code);
-    result.add ("day", market::dateText (lastDay)).add ("daysListed", bars.size());
+    result.add ("day", market::dateText (lastDay)).add ("daysListed", bars.size());        // at most 120; pages only ask whether there are 20
     addComparison (result, share, *diagnoses);
     addHistory (result, exchange, *info, bars);
-    result.add ("warnings", warningsOf (exchange, *info, bars)).add ("best", bestOf (exchange, *diagnoses));
+    result.add ("warnings", warningsOf (exchange, *info, bars)).add ("best", bestSharesOf (exchange, *diagnoses));
     if (const auto* sector = exchange.industryOf (info->code))
         result.add ("industry", stockCard (exchange, sector->code)).add ("ratios", ratioRecord (exchange, info->code, *sector));
-    if (share.score != unknownPoints)
+    if (share.score != unknownPoints)                    // The score is a percentage of all points. New shares have none.
         result.add ("score", share.score);
     return result;
 }

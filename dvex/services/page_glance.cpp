@@ -59,7 +59,7 @@ static json::Array barsOfChart (const market::Exchange& exchange, const v1::ObjI
     return bars;
 }
 
-// Tells a page about the security that the user has chosen in a ranking. The background is what only this ranking knows of it.
+// Tells a page about the security that the user has chosen in a ranking. Its "background" is a list of tables from this ranking.
 json::Value makeGlance (Library& library, const std::string& code, const std::string& ranking)
 {
     const auto& exchange = library.exchange;
@@ -72,7 +72,7 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
     const auto articles = newestArticles (library, aboutSecurity, skippedArticles, shownArticles).articles;
     json::Object answer { { "code", info->code }, { "name", info->name }, { "bars", barsOfChart (exchange, *info) } };
     answer.add ("facts", toJson (factsOf (exchange, *info))).add ("articles", json::Array (articles | std::views::transform (articleCard)));
-    answer.add ("background", json::Array (makeBackground (library, ranking, info->code) | std::views::transform (&FigureTable::toJson)));
+    answer.add ("background", json::Array (makeBackgroundTables (library, ranking, info->code) | std::views::transform (&FigureTable::toJson)));
     if (const auto* industry = exchange.industryOf (info->code))
         answer.add ("industry", stockCard (exchange, industry->code));
     return answer;

@@ -32,15 +32,15 @@ static void addMoneyFlows (json::Object& record, const v1::HisQuote& bar)
     record.add ("medium", bar.mediumIn - bar.mediumOut).add ("small", bar.smallIn - bar.smallOut);
 }
 
-// Writes a share's day bars with the figures that indicators show below the chart.
-static json::Array barsWithFigures (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars, int daysUntilNow)
+// Writes a share's day bars with the figures that indicators show below the chart. All bars lie in the latest `daysToRead` trading days.
+static json::Array barsWithFigures (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars, int daysToRead)
 {
     const auto& figures = exchange.figures();
     const auto* industry = exchange.industryOf (info.code);
-    const auto ratios = figures.priceEarnings (info.code, daysUntilNow);
-    const auto industryRatios = industry != nullptr ? figures.medianPriceEarnings (industry->code, daysUntilNow) : std::vector<market::DayFigure>();
+    const auto ratios = figures.priceEarnings (info.code, daysToRead);
+    const auto industryRatios = industry != nullptr ? figures.medianPriceEarnings (industry->code, daysToRead) : std::vector<market::DayFigure>();
     const auto northboundHoldings = figures.northbound (info.code);
-    const auto marginTrading = figures.marginTrading (info.code, daysUntilNow);
+    const auto marginTrading = figures.marginTrading (info.code, daysToRead);
     json::Array records;
     for (const auto& bar : bars)
     {
@@ -67,14 +67,14 @@ json::Value makeBars (Library& library, const std::string& code, int64_t day, in
     if (info == nullptr)
         return json::Object();
     const int dayNumber = market::tradingDayNumber (day), today = market::tradingDayNumber (exchange.now());
-    const int daysUntilNow = barsUntilDay + (today - dayNumber);         // The exchange counts bars and figures back from now.
-    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysUntilNow), exchange.now(), market::Adjustment::forward);
+    const int daysToRead = barsUntilDay + (today - dayNumber);         // from the first day of the chart up to today
+    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysToRead), exchange.now(), market::Adjustment::forward);
     std::erase_if (bars, [=] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > dayNumber + daysAfter; });
-    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysUntilNow));  // reads the figures until now, too
+    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysToRead));  // Figures, too, are read up to today.
 }
 
 // What a company earned in each year, and what it is expected to earn in the next one.
-static json::Array yearsOf (const market::ShareFigures& figures, const std::string& code)
+static json::Array profitsByYear (const market::ShareFigures& figures, const std::string& code)
 {
     json::Array years;
     for (const auto& past : figures.yearlyResults (code))
@@ -82,8 +82,8 @@ static json::Array yearsOf (const market::ShareFigures& figures, const std::stri
     const auto forecasts = figures.forecasts (code);
     if (forecasts.empty())
         return years;
-    const auto& last = forecasts.back();
-    return years.add (json::Object { { "year", yearOfForecast (last) }, { "income", last.income }, { "profit", last.profit }, { "expected", true } });
+    const auto& next = forecasts.back();                 // the newest forecast, for the year after the last report
+    return years.add (json::Object { { "year", yearOfForecast (next) }, { "income", next.income }, { "profit", next.profit }, { "expected", true } });
 }
 
 // Whether a company has all figures that the lessons on indicators show: northbound holdings, margin trading, forecasts and a profit.
@@ -96,7 +96,7 @@ static bool hasAllFigures (const market::ShareFigures& figures, const v1::Dyna& 
 }
 
 // The prices of a share in the last 80 hours of trade until the end of a day.
-static json::Array hourRecords (const Exchange& exchange, const std::string& code, int64_t lastDay)
+static json::Array pricesByHour (const Exchange& exchange, const std::string& code, int64_t lastDay)
 {
     constexpr int hourPeriod = 4, shownHours = 80;
     json::Array hours;
@@ -127,12 +127,12 @@ json::Value makeExampleShare (Library& library)
     const auto code = findExampleShare (exchange, day);
     if (code.empty())
         return json::Object();
-    constexpr int daysAfter = 0, shownDays = 180, shownDaysOfBuyers = 60;
+    constexpr int noLaterDays = 0, shownDays = 180, shownDaysOfBuyers = 60;
     json::Array buyers;                                  // the flags of a day tell which kinds of investors bought the share
     for (const auto& [midnight, flags] : exchange.figures().buyersByDay (code, shownDaysOfBuyers))
         buyers.add (json::Object { { "date", market::dateText (midnight) }, { "flags", flags } });
-    return json::Object { { "share", makeBars (library, code, day, daysAfter, shownDays) },
-                          { "hours", hourRecords (exchange, code, day) }, { "buyers", buyers }, { "years", yearsOf (exchange.figures(), code) } };
+    return json::Object { { "share", makeBars (library, code, day, noLaterDays, shownDays) }, { "hours", pricesByHour (exchange, code, day) },
+                          { "buyers", buyers }, { "years", profitsByYear (exchange.figures(), code) } };
 }
 
 // For two charts: the part of his capital that a user was advised to hold in shares, and what foreign ("northbound") investors have bought today.
@@ -308,7 +308,7 @@ static std::string mostTraded (const Exchange& exchange, int64_t day)
     return std::ranges::max_element (quotes, {}, &v1::Dyna::amount)->code;
 }
 
-// The last closed day of a security by the minute. A share also gets its quote and its day bars. Without a code, it is the most traded share.
+// The prices of a security in each minute of the last closed day. For a share, also its quote and day bars. Without a code: the most traded share.
 json::Value makeMinutes (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -325,8 +325,8 @@ json::Value makeMinutes (Library& library, const std::string& code)
         return answer;
     constexpr int daysAfter = 0, daysBefore = 60;
     const auto quote = exchange.quotesOn (std::array { info->code }, day).front();
-    const auto dayBars = makeBars (library, info->code, day, daysAfter, daysBefore);
-    return answer.add ("share", dayBars).add ("quote", quoteRecord (quote, *info));
+    const auto shareWithDayBars = makeBars (library, info->code, day, daysAfter, daysBefore);
+    return answer.add ("share", shareWithDayBars).add ("quote", quoteRecord (quote, *info));
 }
 
 // How much each industry rose or fell on each of the ten latest closed days.

@@ -38,26 +38,26 @@ bool wasAboveAverage (Bars bars, size_t daysAgo)
 std::string sideText (Bars bars, const std::string& nameOfLastDay)
 {
     const bool isAbove = wasAboveAverage (bars, 0);
-    const size_t mostDays = bars.size() - daysPerMonth;
+    const size_t comparedDays = bars.size() - daysPerMonth;              // The first 20 days only serve to form the average.
     size_t days = 1;
-    while (days < mostDays && wasAboveAverage (bars, days) == isAbove)
+    while (days < comparedDays && wasAboveAverage (bars, days) == isAbove)
         ++days;
 
     const std::string side = isAbove ? "在20日均线上方" : "在20日均线下方";
-    if (days == mostDays)
+    if (days == comparedDays)
         return side + "已超过" + std::to_string (days) + "天。";
     if (days == 1)
         return side + "，" + nameOfLastDay + "刚" + (isAbove ? "站上。" : "跌破。");
     return side + "，第" + std::to_string (days) + "天。";
 }
 
-// Tells how the price moved in 5 and 20 days, and whether it stands above its average. If it crossed the average today, the text names the day.
+// Tells how the price moved in 5 and 20 days, and on which side of its average it stands, since today ("今日刚站上") or earlier.
 std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& dayName)
 {
     if (bars.size() <= daysPerMonth)
         return "上市仅" + std::to_string (bars.size()) + "个交易日，走势尚未形成。";
     const bool isTradedToday = quote.last > 0;
-    const double change5Days = isTradedToday ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);  // The quote has it only on days of trade.
+    const double change5Days = isTradedToday ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);  // as lists show it, if the share is traded
     return "5日" + moveText (change5Days) + "，20日" + moveText (changeSince (bars, daysPerMonth)) + "。" + sideText (bars, isTradedToday ? dayName : "");
 }
 
@@ -68,7 +68,7 @@ std::vector<Level> levelsOf (Bars bars)
 {
     if (bars.size() <= daysPerMonth)
         return {};
-    const auto daysBefore = bars.first (bars.size() - 1);
+    const auto daysBefore = bars.first (bars.size() - 1);          // A price turns at highs and lows of earlier days, not of the same day.
     const auto month = daysBefore.last (daysPerMonth), quarter = daysBefore.last (std::min (daysPerQuarter, daysBefore.size()));
     const auto highest = [] (Bars days) { return std::ranges::max (days, {}, &v1::HisQuote::high).high; };
     const auto lowest = [] (Bars days) { return std::ranges::min (days, {}, &v1::HisQuote::low).low; };
@@ -232,11 +232,13 @@ void addCompany (json::Object& answer, Library& library, const v1::Dyna& quote)
 // Adds how the price of a security has moved, at which prices it may turn, and how much money large orders brought or took away.
 void addPriceAndMoney (json::Object& answer, const Exchange& exchange, const v1::ObjInfo& security, const v1::Dyna& quote)
 {
-    const auto bars = exchange.bars (security.code, market::dayPeriod, daysPerQuarter + daysPerMonth, exchange.now(), market::Adjustment::forward);
+    constexpr size_t days = daysPerQuarter + daysPerMonth;               // 60 days, and 20 before them for their averages
+    const auto bars = exchange.bars (security.code, market::dayPeriod, days, exchange.now(), market::Adjustment::forward);
     const auto dayName = nameOfLatestDay (exchange);
-    const bool isTradedToday = quote.last > 0, isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
-    const auto suspension = isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "";
-    answer.add ("trend", suspension + trendText (bars, quote, dayName)).add ("levels", nearestTurningPoints (bars, security.decimals));
+    const bool isTradedToday = quote.last > 0;
+    const bool isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);      // no trade on the last closed day
+    const auto trend = (isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "") + trendText (bars, quote, dayName);
+    answer.add ("trend", trend).add ("levels", nearestTurningPoints (bars, security.decimals));
     answer.add ("money", isSuspended ? "" : moneyFlowText (bars, isTradedToday, dayName)).add ("today", dayName);
 }
 }

@@ -66,7 +66,7 @@ FigureTable makeRanking (Library& library, const std::string& kind)
 }
 
 // What a ranking knows of one share besides its row: tables for the side of the page. Some rankings know nothing more.
-Background makeBackground (Library& library, const std::string& kind, const std::string& code)
+Background makeBackgroundTables (Library& library, const std::string& kind, const std::string& code)
 {
     const auto* ranking = findRanking (kind);
     return ranking != nullptr && ranking->background != nullptr ? ranking->background (library, code) : Background();

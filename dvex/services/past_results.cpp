@@ -31,7 +31,7 @@ enum { in3Days, in10Days, in20Days };                    // the places in Signal
 // The days whose picks a page shows, and the latest trading day that is over: until then, it is known what became of the picks.
 struct Days
 {
-    int64_t first = 0, last = 0, lastClosed = 0;
+    int64_t first = 0, last = 0, lastClosedDay = 0;
     bool isEmpty() const { return first > last; }
     void makeEmpty() { last = first - 1; }
     int64_t shownEnd() const { return isEmpty() ? first : last; }
@@ -44,9 +44,8 @@ struct PageRequest { std::string start, end; qzxg::PastResultOrder order; bool i
 // The trading day that lies `count` trading days before `day`, or the first one of the exchange's history, if that is later.
 int64_t tradingDayBefore (const Library& library, int64_t day, int count)
 {
-    const auto firstDayOfHistory = library.exchange.tradingDays().front();
-    const int number = std::max (0, market::tradingDayNumber (day) - count);
-    return std::max (firstDayOfHistory, market::midnightOf (number));
+    const int firstOfHistory = market::tradingDayNumber (library.exchange.tradingDays().front());
+    return market::midnightOf (std::max (firstOfHistory, market::tradingDayNumber (day) - count));
 }
 
 // The days whose picks a page asks for, or the latest month if it names none.
@@ -54,8 +53,8 @@ Days daysAskedFor (const Library& library, const PageRequest& request)
 {
     constexpr int64_t longestRange = 366 * market::secondsPerDay;
     Days days;
-    days.lastClosed = lastClosedDay (library.exchange);
-    days.last = request.end.empty() ? days.lastClosed : std::min (days.lastClosed, market::parseTime (request.end));
+    days.lastClosedDay = lastClosedDay (library.exchange);
+    days.last = request.end.empty() ? days.lastClosedDay : std::min (days.lastClosedDay, market::parseTime (request.end));
     days.first = request.start.empty() ? market::monthsBefore (days.last, 1) : market::parseTime (request.start);
     const bool isUnreadable = days.first <= 0 || days.last <= 0, isTooLong = days.last - days.first > longestRange;
     if (isUnreadable || isTooLong)
@@ -104,15 +103,15 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
     return picks;
 }
 
-// Finds the condition on which a purchase brings a share into a pool (a list of shares). What `first` and `second` mean depends on who bought.
+// Finds the condition on which a purchase brings a share into a pool (a list of shares). Each kind of buyer has two conditions of its own.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
     constexpr auto first = &market::Purchase::meetsFirstSearchCondition, second = &market::Purchase::meetsSecondSearchCondition;
     constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
     static const std::map<std::string, PurchaseCondition> conditions { { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
-        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },     // executives. first: on days in a row; second: several on one day
-        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },     // brokers. first: successful for some days; second: for longer
-        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };   // large investors. first: bought fast; second: most of all
+        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },     // executives: bought on days in a row; several on one day; either
+        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },     // brokers: successful for some days; for longer; either
+        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };   // large investors: bought fast; bought most of all; either
     const auto found = conditions.find (pool);
     return found != conditions.end() ? found->second : noPurchase;
 }
@@ -185,8 +184,8 @@ std::vector<int64_t> daysAfterMarginBuying (const std::vector<market::DayMargin>
 bool isAboveAverage (const std::vector<v1::HisQuote>& bars, int64_t day)
 {
     const std::span barsUntilThen (bars.begin(), std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time));
-    const double closeRoundedLikeAverage = market::averageClose (barsUntilThen, 1);
-    return barsUntilThen.size() >= daysOfAverage && closeRoundedLikeAverage > market::averageClose (barsUntilThen, daysOfAverage);
+    return barsUntilThen.size() >= daysOfAverage         // The average is free of rounding errors, so the close must be, too.
+        && market::dropRoundingErrors (barsUntilThen.back().close) > market::averageClose (barsUntilThen, daysOfAverage);
 }
 
 // How many days must be read to know who bought in the days before this one. Two more are read in case a share was suspended.
@@ -199,8 +198,8 @@ int daysToRead (const Exchange& exchange, int64_t firstDay)
 Picks marginPicks (const Library& library, const Days& days)
 {
     const auto& exchange = library.exchange;
-    const int marginDays = daysToRead (exchange, days.first);
-    const auto priceDays = static_cast<size_t> (marginDays) + daysOfAverage;
+    const int marginDays = daysToRead (exchange, days.first);                            // counted back from today
+    const auto priceDays = static_cast<size_t> (marginDays) + daysOfAverage;             // The first day, too, needs an average of the days before.
     Picks picks;
     for (const auto& code : allShareCodes (exchange))
     {
@@ -224,7 +223,7 @@ using PastPicks = std::vector<PastPick>;
 PastPicks findPastPicks (Library& library, const Days& days, const FindPicks& findPicks)
 {
     const auto picks = days.isEmpty() ? Picks() : findPicks (library, days);
-    const auto outcomes = library.exchange.signals().outcomes (picks, days.lastClosed);
+    const auto outcomes = library.exchange.signals().outcomes (picks, days.lastClosedDay);
     PastPicks pastPicks;
     for (size_t i = 0; i < picks.size(); ++i)
         pastPicks.push_back ({ picks[i].code, picks[i].day, outcomes[i] });
@@ -313,7 +312,7 @@ FindPicks searchForPurchases (Buyer buyer, const std::string& poolName)
     return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer, library, days, condition); });
 }
 
-// Makes a search for what a pool picked on past days. `choice` is a kind of purchase in pools of one kind of buyer, and a list of signals in others.
+// Makes a search for what a pool picked on past days. `choice` is what the user chose within the pool.
 FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
 {
     if (pool == StrategyPool::contested)                 // what any kind of buyer bought, without a choice
@@ -324,12 +323,12 @@ FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
         return searchForPurchases (Buyer::brokers, choice);
     if (pool == StrategyPool::mainForce)
         return searchForPurchases (Buyer::largeInvestors, choice);
-    const std::vector<std::string> usualSignals { "放量上攻", "趋势共振" }, chosenSignals = runtime::split (choice, ",");
+    const std::vector<std::string> usualSignals { "放量上攻", "趋势共振" }, chosenSignals = runtime::split (choice, ",");   // of any other pool
     const auto signals = chosenSignals.empty() ? usualSignals : chosenSignals;
     return [=] (auto& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };
 }
 
-// Picks the shares that meet all conditions of a strategy on the last day.
+// Picks the shares that meet all conditions of `screenShares` on the last day. The conditions are fixed, as an example of a strategy.
 Picks picksByConditions (const Library& library, const Days& days)
 {
     const auto sharesLeftByEachCondition = screenShares (library.exchange, days.last);
@@ -419,7 +418,7 @@ IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPi
 static Days latestMonthWithResults (const Library& library)
 {
     const auto lastClosed = lastClosedDay (library.exchange), lastPickDay = tradingDayBefore (library, lastClosed, followedDays);
-    return { .first = market::monthsBefore (lastPickDay, 1), .last = lastPickDay, .lastClosed = lastClosed };
+    return { .first = market::monthsBefore (lastPickDay, 1), .last = lastPickDay, .lastClosedDay = lastClosed };
 }
 
 static double changeIn20Days (const PastPick& pick) { return pick.outcome.change[in20Days]; }
@@ -428,9 +427,9 @@ static double changeIn20Days (const PastPick& pick) { return pick.outcome.change
 json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
 {
     const auto month = latestMonthWithResults (library);
-    const auto nameOfList = "track record of " + strategyOrSignals;
+    const auto nameOfList = "track record of " + strategyOrSignals;               // The picks are kept under this name.
     const auto picks = pastPicksOf (library, nameOfList, month, searchFor (strategyOrSignals));
-    const auto comparison = compareWithIndex (library.exchange, *picks, month.lastClosed);        // 20 trading days after month.last
+    const auto comparison = compareWithIndex (library.exchange, *picks, month.lastClosedDay);
     auto worstFirst = *picks;
     std::ranges::stable_sort (worstFirst, {}, changeIn20Days);
     const json::Array changes (worstFirst | std::views::transform (changeIn20Days) | std::views::transform (rounded));
@@ -446,18 +445,18 @@ using namespace service;
 void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& start, const std::string& end, PastResultOrder order,
                                   bool descending, JsonCallback callback, int page, int pageSize)
 {
-    const auto signal = runtime::decoded (name);
+    const auto signal = runtime::decoded (name), cacheKey = signal;
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), signal);
+    answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", request, std::move (callback), searchForSignals ({ signal }), cacheKey);
 }
 
 // Answers with the past picks of a strategy pool, and what became of them. The user's choice within the pool is a name, or a list of signals.
 void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encodedChoice, const std::string& start, const std::string& end,
                                     PastResultOrder order, bool descending, JsonCallback callback, int page, int pageSize)
 {
-    const auto choice = runtime::decoded (encodedChoice), selection = std::to_string (static_cast<int> (pool)) + " " + choice;
+    const auto choice = runtime::decoded (encodedChoice), cacheKey = std::to_string (static_cast<int> (pool)) + " " + choice;
     const PageRequest request { start, end, order, descending, page, pageSize };
-    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), selection);
+    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", request, std::move (callback), searchOfPool (pool, choice), cacheKey);
 }
 
 // Answers with the shares that executives, brokers or large investors bought on past days. One of the three is enough, despite the name.
@@ -468,17 +467,17 @@ void qzxg::QZdata_get20Intersection (const std::string& start, const std::string
                      withoutRepeats (picksOfAllBuyers));
 }
 
-// The past picks of one of the program's combinations of signals.
+// The past picks of one of the program's combinations: shares that gave all of its signals within five days.
 void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, const std::string& end, qzxg::PastResultOrder order,
                              bool descending, JsonCallback callback, int page, int pageSize)
 {
     static const std::vector<std::string> combinations[] {
         { "蓝变粉" }, { "蓝变粉", "站上中轨" }, { "蓝变粉", "站上中轨", "吸筹完毕" }, { "蓝变粉", "站上中轨", "开始进场" },
         { "蓝变粉", "开始进场", "吸筹完毕" }, { "蓝变粉", "中期彩带蓝变粉" } };
-    const auto number = static_cast<size_t> (combination);
+    const auto number = static_cast<size_t> (combination);               // For an unknown number, nothing is found.
     const auto signals = number < std::size (combinations) ? combinations[number] : std::vector<std::string>();
     answerPastPicks ("yjsd::getHistoryResult", { start, end, order, descending, page, pageSize }, std::move (callback),
-                     searchForSignals (signals, withinFiveDays), std::to_string (number));
+                     searchForSignals (signals, withinFiveDays), std::to_string (number));        // The number is the cache key.
 }
 
 // 北向优选: the past picks by northbound money, and what became of them.

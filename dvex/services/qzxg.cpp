@@ -236,7 +236,7 @@ std::string answerPurchases (Library& library, const KindOfBuyer& kind, const qz
 struct BoughtShare { std::set<Buyer> buyers; double money = 0; };
 
 // The shares that executives, brokers or large investors bought, by code: who bought each of them, and for how much money together.
-std::map<std::string, BoughtShare> sharesOfAllBuyers (Library& library, const qzxg::StrategyPoolRequest& request)
+std::map<std::string, BoughtShare> sharesOfAnyBuyer (Library& library, const qzxg::StrategyPoolRequest& request)
 {
     std::map<std::string, BoughtShare> sharesByCode;
     for (const auto& kind : kindsOfBuyers)
@@ -285,24 +285,24 @@ void qzxg::QZdata_getCeLueXuanGu (StrategyPool pool, const StrategyPoolRequest& 
     });
 }
 
-// Answers with the shares that executives, brokers or large investors bought. One buyer suffices, despite the name. `byFunds`: the largest sums first.
+// Answers with the shares that executives, brokers or large investors bought. `byFunds`: the largest sums first.
 void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallback callback, bool byFunds)
 {
     const Arguments argumentsForLog { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" };
     answer ("qzxg::QZdata_getIntersection", argumentsForLog, std::move (callback), [=] (Library& library)
     {
-        const auto sharesByCode = sharesOfAllBuyers (library, request);
+        const auto sharesByCode = sharesOfAnyBuyer (library, request);       // No intersection: one kind of buyer is enough.
         std::vector<std::pair<std::string, BoughtShare>> shares (sharesByCode.begin(), sharesByCode.end());
         if (byFunds)
             std::ranges::stable_sort (shares, std::greater(), [] (const auto& codeAndShare) { return codeAndShare.second.money; });
-        const OtherPools otherPools (library);           // of shares chosen by company figures, or by signals
+        const OtherPools otherPools (library);
         json::Array list;
         for (const auto& [code, share] : shares)
         {
             json::Object record { { "marketCode", code }, { "longhu", share.buyers.contains (Buyer::brokers) ? 1 : 0 },
                                   { "zhuli", share.buyers.contains (Buyer::largeInvestors) ? 1 : 0 },
                                   { "gaoguan", share.buyers.contains (Buyer::executives) ? 1 : 0 } };
-            list.add (otherPools.addMarksTo (record, code));     // whether the share is in them too
+            list.add (otherPools.addMarksTo (record, code));     // whether the share is in other pools, too
         }
         return listAnswer (list);
     });
