@@ -43,7 +43,8 @@ struct JudgedShare
         : code (itsCode), bars (exchange.dayBars (code, threeMonths, lastDay + market::secondsPerDay, market::Adjustment::forward)),
           figures (exchange.financial (code))
     {
-        countsInMedianOfIndustry = ! exchange.showsRareEvent (code);     // an example for users: it differs after each start, the median mustn't
+        // Shares that are examples of a rare event get other prices whenever the exchange is started. The median must stay the same, without them.
+        countsInMedianOfIndustry = ! exchange.showsRareEvent (code);
         hasRiskWarning = exchange.find (code)->name.find ("ST") != std::string::npos;    // The exchange puts these letters into the name.
         constexpr int tradingDaysOfYear = 250, reportedYears = 5;
         priceToProfitOfYear = exchange.figures().priceEarnings (code, tradingDaysOfYear);
@@ -346,7 +347,7 @@ int scoreOf (const std::array<int, numParts>& pointsOfParts, bool hasRiskWarning
     return hasRiskWarning ? std::min (score, highestScoreWithRiskWarning) : score;
 }
 
-// Judges a share by all rules, unless it has been traded for less than a month. It gets a score if its company has published results.
+// Judges a share by the rules of each part, unless it is too new. It gets a score only if the points of one part, the company's results, are known.
 Diagnosis diagnose (const JudgedShare& share)
 {
     Diagnosis diagnosis { .code = share.code };
@@ -395,16 +396,16 @@ const Diagnosis& IndustryDiagnosis::of (const std::string& code) const { return 
 std::shared_ptr<const IndustryDiagnosis> Diagnoses::diagnoseWithIndustry (const std::string& code)
 {
     const auto* industry = exchange.industryOf (code);
-    return industry != nullptr ? diagnoseOnceADay (industry->code, industry->members) : diagnoseOnceADay (code, { code });
+    return industry != nullptr ? latestDiagnosis (industry->code, industry->members) : latestDiagnosis (code, { code });
 }
 
-// Diagnoses some shares, or returns their last diagnosis if no day has ended or begun since.
-std::shared_ptr<const IndustryDiagnosis> Diagnoses::diagnoseOnceADay (const std::string& name, const std::vector<std::string>& codes)
+// Diagnoses the shares of an industry. The last diagnosis is used again as long as the latest closed trading day and today's date are the same.
+std::shared_ptr<const IndustryDiagnosis> Diagnoses::latestDiagnosis (const std::string& industryCode, const std::vector<std::string>& codes)
 {
     const auto lastDay = lastClosedDay (exchange);
     const auto dates = market::dateText (lastDay) + market::dateText (exchange.now());
     std::lock_guard lock (mutex);
-    auto& last = industries[name];
+    auto& last = industries[industryCode];
     if (last.dates != dates)
         last = { dates, diagnoseIndustry (exchange, codes, lastDay) };
     return last.industry;

@@ -49,7 +49,7 @@ public:
     std::shared_ptr<const IndustryDiagnosis> diagnoseWithIndustry (const std::string& code);
 
 private:
-    std::shared_ptr<const IndustryDiagnosis> diagnoseOnceADay (const std::string& name, const std::vector<std::string>& codes);
+    std::shared_ptr<const IndustryDiagnosis> latestDiagnosis (const std::string& industryCode, const std::vector<std::string>& codes);
     struct Computed { std::string dates; std::shared_ptr<const IndustryDiagnosis> industry; };
 
     const market::Exchange& exchange;

@@ -79,8 +79,8 @@ private:
     // Sends the bars that are new or have changed. A message has each bar also with adjusted prices, but the unadjusted ones show what is new.
     void sendChanges() override
     {
-        const auto message = readBarsSinceLastSent();
-        const auto firstToSend = firstUnsent (message->unadjusted, lastSent);
+        const auto message = readBarsFromLastSentOn();
+        const auto firstToSend = firstNewOrChanged (message->unadjusted, lastSent);
         if (firstToSend == message->unadjusted.end())
             return;
         removeBarsBefore (firstToSend->time, *message);
@@ -88,7 +88,7 @@ private:
     }
 
     // Reads the newest bars, back to the last one that was sent.
-    std::shared_ptr<norvek::KMessage> readBarsSinceLastSent() const
+    std::shared_ptr<norvek::KMessage> readBarsFromLastSentOn() const
     {
         for (size_t count = 2;; count *= 4)
         {
@@ -112,14 +112,14 @@ private:
     // Whether the chart has to load all bars again. On each new day, the bar of a week, a month or a quarter gets another date.
     bool mustChartLoadAgain() const { return asked.period >= week || hasDividendChangedPrices(); }
 
-    // Whether the last bar that was sent has another adjusted price now, as a dividend was paid.
+    // Reads the last bar that was sent once more, and tells whether a dividend has changed its adjusted price since.
     bool hasDividendChangedPrices() const
     {
         if (lastSent.time == 0)
             return false;
-        const auto bars = exchange.bars (upperCase (asked.code), asked.period, 1, lastSent.time + 1, market::Adjustment::forward);
-        const bool isSameBar = ! bars.empty() && bars.back().time == lastSent.time;
-        return isSameBar && bars.back().open != lastSentAdjusted.open;
+        const auto barNow = exchange.bars (upperCase (asked.code), asked.period, 1, lastSent.time + 1, market::Adjustment::forward);
+        const bool isSameBar = ! barNow.empty() && barNow.back().time == lastSent.time;
+        return isSameBar && barNow.back().open != lastSentAdjusted.open;
     }
 
     // Sends bars to the chart, and remembers the last one.

@@ -26,7 +26,7 @@ static std::shared_ptr<Library> replaceRunning (std::shared_ptr<Library> library
 }
 
 // Keeps the library in memory if one of its own threads has ended it, as this thread still needs it.
-static void keepIfOnOwnThread (const std::shared_ptr<Library>& library)
+static void keepForeverIfOnOwnThread (const std::shared_ptr<Library>& library)
 {
     if (Executor::isOwnThread())
         new std::shared_ptr<Library> (library);
@@ -79,7 +79,7 @@ void Library::finish()
     library->executor.stop();
     library->remembered.save();
     log ("Ended");
-    keepIfOnOwnThread (library);                         // finish() may run on a thread of the library, which then still needs it
+    keepForeverIfOnOwnThread (library);                  // A thread of the library must not delete the library.
 }
 
 Library::Library (Settings chosen)
@@ -98,13 +98,13 @@ Milliseconds Library::simulatedDelay() const
     return std::max (leastDelay, Milliseconds (std::uniform_int_distribution (settings.shortestDelay, settings.longestDelay) (random)));
 }
 
-// Answers a request of the program after a while, as a server would.
+// Simulates a request to a server, which answers after a while.
 void Library::request (const std::string& name, const Arguments& arguments, std::function<void (const Outcome&)> answer, Server server)
 {
     calls.record (name, arguments);
-    const auto outcome = calls.takePlannedOutcome (name);
+    const auto outcome = calls.takePlannedOutcome (name);                // a normal one, unless a test has planned another
     const auto wait = outcome.delay ? std::max (leastDelay, Milliseconds (*outcome.delay)) : simulatedDelay();
-    if (server == Server::account)
+    if (server == Server::account)                       // can be reached without a connection to the market
         executor.postAfter (wait, [answer, outcome] { answer (outcome); });
     else if (connection.isConnected())
         answerIfStillConnected (wait, outcome, answer);
@@ -166,10 +166,10 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
     const auto deadline = service::Clock::now() + timeForAllAttempts;
     if (! callback)
         callback = [] (bool) {};
-    const int numberOfCall = ++library->latestCallNumber;                // The user of the latest call stays, even if an earlier call takes longer.
+    const int numberOfCall = ++library->latestCallNumber;
     library->executor.postAfter (library->simulatedDelay(), [=, &running = *library]
     {
-        running.accounts.setUserOfLatestCall (useridOrToken, numberOfCall);
+        running.accounts.setUserOfLatestCall (useridOrToken, numberOfCall);  // changes nothing if a later call has already set the user
         running.connection.waitUntilConnected (deadline, callback);
     });
 }

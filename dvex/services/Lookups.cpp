@@ -87,15 +87,15 @@ v1::stBlock dvex::QZdata_getIndustryBlockWithObj (const std::string& code)
     return industry != nullptr ? *industry : v1::stBlock();
 }
 
-// The index that a security is compared with: that of its board, or of its exchange. Sectors are compared with Shanghai's index.
+// The index that a security is compared with: that of its board or exchange. An index is compared with itself, a sector with Shanghai's index.
 std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
 {
     const auto library = Library::running();
     const auto* security = library ? library->exchange.find (code) : nullptr;
     if (security == nullptr)
         return {};
-    const bool isItselfAnIndex = security->isIndex() && ! security->isBlock();
-    if (isItselfAnIndex)
+    const bool isSector = security->isBlock();           // isIndex() is true for sectors, too
+    if (security->isIndex() && ! isSector)
         return security->code;
 
     struct Board { std::string_view beginningOfCode, index; };

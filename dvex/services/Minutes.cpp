@@ -33,7 +33,7 @@ private:
     void sendChanges() override
     {
         auto day = exchange.minutes (code, today);
-        day.minutes.erase (day.minutes.cbegin(), firstUnsent (day.minutes, lastSent));
+        day.minutes.erase (day.minutes.cbegin(), firstNewOrChanged (day.minutes, lastSent));
         if (! day.minutes.empty())
             deliverMinutes (std::move (day));
     }
@@ -65,7 +65,7 @@ unsigned IMinStock::removeCallback (const std::string& key)
     return service::removeWatch (service::minuteInterface, service::labelOf (*this), key);
 }
 
-// Requests the minutes of a past day for the callback. It gets none if the request fails, or if code or date are unknown.
+// Answers a request for the minutes of a past day. The answer is empty if there are none.
 void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd, Callback callback)
 {
     const auto library = service::Library::running();
@@ -74,33 +74,32 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
     library->request ("IMinStock::getHisMin", service::ForLog { code, yyyymmdd },
                       [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
     {
-        const auto time = market::parseTime (yyyymmdd);
-        const bool isDayKnown = time != 0 && exchange.find (code) != nullptr;
+        const auto time = market::parseTime (yyyymmdd);  // 0 if this is no date
         market::MinuteDay day;
-        if (isDayKnown && outcome.kind == service::Outcome::Kind::normal)            // tests may also ask for an empty answer
-            day = exchange.minutes (service::upperCase (code), market::beijingMidnight (time));        // codes may come in small letters
+        if (time != 0 && outcome.kind == service::Outcome::Kind::normal)             // tests may also ask for an empty answer
+            day = exchange.minutes (code, market::beijingMidnight (time));
         const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;
         if (callback)
             callback (service::minuteMessage (day, code), hasFailed ? service::Status::failed : service::Status::data);
     });
 }
 
-// The days of which a security has minutes, written as 20240510.
+// Answers a request for the days of which a security has minutes. They are written as 20240510.
 void IMinStock::tradeCalendar (const std::string& code, std::function<void (const std::string&, const std::vector<std::string>&)> callback)
 {
     const auto library = service::Library::running();
     if (! library)
         return;
-    library->request ("IMinStock::tradeCalendar", service::ForLog { code },
-                      [&exchange = library->exchange, code, callback = std::move (callback)] (const service::Outcome& outcome)
+    const auto answer = [&exchange = library->exchange, code, callback = std::move (callback)] (const service::Outcome& outcome)
     {
         std::vector<std::string> days;
         if (outcome.kind == service::Outcome::Kind::normal && exchange.find (code) != nullptr)
-            for (const auto day : exchange.minuteDays (service::upperCase (code)))
+            for (const auto day : exchange.minuteDays (code))
                 days.push_back (market::compactDateText (day));
         if (callback)
             callback (code, days);
-    });
+    };
+    library->request ("IMinStock::tradeCalendar", service::ForLog { code }, answer);
 }
 
 v1::MinHead IMinStock::to_minhead (const norvek::GluedMinChart& chart) { return chart.message ? chart.message->day.head : v1::MinHead(); }

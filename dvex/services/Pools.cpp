@@ -93,7 +93,7 @@ json::Array Pool::itemsWithSignals (Library& library, const std::string& signals
 }
 
 // Answers a request for the shares of the pool that gave all of these signals lately.
-std::string Pool::answer (Library& library, const std::string& signals) { return listAnswer (itemsWithSignals (library, signals)); }
+std::string Pool::itemsAsJson (Library& library, const std::string& signals) { return listAnswer (itemsWithSignals (library, signals)); }
 
 // Tells the subscribers of a feed when one of these pools is updated.
 PoolUpdates::PoolUpdates (std::string feedName, std::set<std::string> namesOfPools, WriteTime functionToWriteTimes)

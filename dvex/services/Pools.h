@@ -29,7 +29,7 @@ public:
     std::shared_ptr<const PoolItems> items (Library& library);
     std::set<std::string> codes (Library& library);
 
-    std::string answer (Library& library, const std::string& signals);
+    std::string itemsAsJson (Library& library, const std::string& signals);
     json::Array itemsWithSignals (Library& library, const std::string& signals);
 
     void updateNow (Library& library);                   // as a command wants it, and announces it

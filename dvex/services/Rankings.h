@@ -26,7 +26,7 @@ inline json::Value orNull (double value) { return std::isfinite (value) ? json::
 inline json::Value valueIf (bool isKnown, double value) { return isKnown ? orNull (value) : json::null(); }
 
 // How often each name occurs in a list, the most frequent name first.
-template <typename Each, typename NameOf> std::vector<std::pair<std::string, int>> countNames (const std::vector<Each>& list, NameOf nameOf)
+template <typename Each, typename NameOf> std::vector<std::pair<std::string, int>> namesByFrequency (const std::vector<Each>& list, NameOf nameOf)
 {
     std::map<std::string, int> counts;
     for (const auto& each : list)
@@ -74,6 +74,6 @@ using MakeRanking = void (Library& library, const std::string& kind, FigureTable
 using MakeBackground = Background (Library& library, const std::string& code);
 
 MakeRanking rankUnusualTrade, rankTraders, rankByInstitutions, rankBreakouts, rankLimitUps, rankExecutives, rankVisits;
-MakeRanking rankForecasts, rankCheapShares, rankReports, rankPicks, rankSectors, rankHotspots;
+MakeRanking rankForecasts, rankCheapShares, rankReports, listPicks, rankSectors, rankHotspots;
 MakeBackground backgroundOfSeats, backgroundOfLimitUps, backgroundOfExecutives, backgroundOfVisits, backgroundOfResults, backgroundOfReports;
 }

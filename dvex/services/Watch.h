@@ -124,7 +124,7 @@ private:
 };
 
 // The first bar to be sent: the last one that was sent if it has changed since, or else the next one.
-inline std::vector<v1::HisQuote>::const_iterator firstUnsent (const std::vector<v1::HisQuote>& bars, const v1::HisQuote& lastSent)
+inline std::vector<v1::HisQuote>::const_iterator firstNewOrChanged (const std::vector<v1::HisQuote>& bars, const v1::HisQuote& lastSent)
 {
     const auto bar = std::ranges::lower_bound (bars, lastSent.time, {}, &v1::HisQuote::time);
     const bool isUnchanged = bar != bars.end() && std::memcmp (&*bar, &lastSent, sizeof (lastSent)) == 0;

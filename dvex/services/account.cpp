@@ -33,12 +33,11 @@ static void post (const std::string& nameForLog, const std::string& base, unsign
                   const std::string& body, JsonCallback callback, std::chrono::seconds timeLimit)
 {
     const Arguments argumentsForLog { base, runtime::withoutQuery (path) };           // The query may hold secrets.
-    const auto simulate = [path, body] (Library& library) { return answerAccountRequest (library, path, body); };
-    const HttpRequest request { .url = runtime::httpAddress (base, port, path), .body = body, .json = body.starts_with ('{'), .limit = timeLimit };
     if (isSimulatedHost (base))
-        answer (nameForLog, argumentsForLog, std::move (callback), simulate, Library::Server::account);
-    else
-        forwardToHost (nameForLog, argumentsForLog, request, toTextCallback (std::move (callback)));
+        return answer (nameForLog, argumentsForLog, std::move (callback),
+                       [path, body] (Library& library) { return answerAccountRequest (library, path, body); }, Library::Server::account);
+    const HttpRequest request { .url = runtime::httpAddress (base, port, path), .body = body, .json = body.starts_with ('{'), .limit = timeLimit };
+    forwardToHost (nameForLog, argumentsForLog, request, toTextCallback (std::move (callback)));
 }
 
 // What a user may do with a function. An adviser may have decided that. Otherwise the level decides whether he can use it, or only sees it listed.

@@ -28,7 +28,7 @@ void sendToUser (Feed& feed, const Account& user, const json::Object& message)
     feed.pushToSubscribers ({ phoneHash }, nodeMessage ("/" + feed.name + "/" + phoneHash, message.text()));
 }
 
-// Asks a user for control of his computer, or shows him a demonstration: the display `shownDisplay`, such as ":1", or a chart if none is named.
+// Asks a user for remote control, or invites him to a demonstration. There he sees the display `shownDisplay`, or a chart if no display is named.
 json::Value askUser (Library& library, RoomPurpose purpose, const Account& user, const std::string& shownDisplay)
 {
     const Adviser::Room room { .id = "8" + randomDigits (5), .userId = user.userid, .token = randomText (24), .phone = user.phone };
@@ -43,7 +43,7 @@ json::Value askUser (Library& library, RoomPurpose purpose, const Account& user,
     return json::Object { { "phone", user.phone }, { "room_id", room.id } };
 }
 
-// Tells in which room customer service waits for the user with this phone. For remote control, the program also needs his number.
+// Tells in which room customer service waits for the user whose phone number has this hash. For remote control, the number itself is added.
 std::string describeRoom (Library& library, RoomPurpose purpose, const std::string& phoneHash)
 {
     const auto hasThisPhone = [&] (const Account& account) { return ! account.phone.empty() && md5Of (account.phone) == phoneHash; };
@@ -53,7 +53,7 @@ std::string describeRoom (Library& library, RoomPurpose purpose, const std::stri
         return "{}";
     json::Object description { { "user_id", room->userId }, { "room_id", room->id }, { "token", room->token } };
     if (purpose == RoomPurpose::remoteControl)
-        description.add ("phone", room->phone);
+        description.add ("phone", user->phone);
     return description.text();
 }
 

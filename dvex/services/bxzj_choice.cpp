@@ -26,7 +26,7 @@ using namespace service;
 void bxzj::getYouXuan (const std::string& signal, JsonCallback callback)
 {
     answer ("bxzj::getYouXuan", ForLog { runtime::decoded (signal) }, std::move (callback),
-            [=] (Library& library) { return northbound.answer (library, signal); });
+            [=] (Library& library) { return northbound.itemsAsJson (library, signal); });
 }
 
 void bxzj::getUpdate (JsonCallback callback)

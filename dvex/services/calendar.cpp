@@ -24,7 +24,7 @@ service::Feed tradingDays { "calendar", [] (service::Library& library, const ser
 } };
 }
 
-// Sends the program the list of trading days soon, and again whenever it changes.
+// Subscribes the program to changes in the list of trading days, and sends it the present list after a short delay.
 void calendar::subscribe (JsonCallback callback)
 {
     tradingDays.subscribe (service::Arguments(), std::move (callback));

@@ -16,6 +16,7 @@ std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
     const auto scores = library.positionAdvice.scores();
     const json::Object trend { { "score", scores.trend } }, fundamentals { { "score", scores.fundamentals } };
     const json::Object sentiment { { "emotionalFinalScores", scores.sentiment } };
+    // "balanceScores" and "purchaseScores" judge how much more large investors have bought than sold: in five days, and on the latest day.
     const json::Object money { { "balanceScores", scores.netOfFiveDays }, { "purchaseScores", scores.netOfDay },
                                { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } };
     std::vector<std::pair<std::string, json::Value>> list {

@@ -134,22 +134,22 @@ public:
     }
 
 private:
-    // Whether a share fulfils all parts of the condition, or at least one if that is enough. Without any parts, all shares do.
+    // Whether a share fulfils the comparisons, such as "EPS > 0.5", and passes all tests. Unless `allSatisfy` is set, one of these is enough.
     bool accepts (size_t share)
     {
-        const bool hasText = ! groupsOfText.empty(), hasTests = ! condition.predicates.empty();
-        if (! hasText && ! hasTests)
+        const bool hasComparisons = ! groupsOfComparisons.empty(), hasTests = ! condition.predicates.empty();
+        if (! hasComparisons && ! hasTests)
             return true;
-        const auto isPassed = [&] (const auto& test) { return passesTest (test.first, test.second, share); };
+        const auto isPassed = [&] (const auto& fieldAndTest) { return passesTest (fieldAndTest.first, fieldAndTest.second, share); };
         if (condition.allSatisfy)
-            return (! hasText || fulfilsText (share)) && std::ranges::all_of (condition.predicates, isPassed);
-        return (hasText && fulfilsText (share)) || std::ranges::any_of (condition.predicates, isPassed);
+            return (! hasComparisons || fulfilsComparisons (share)) && std::ranges::all_of (condition.predicates, isPassed);
+        return (hasComparisons && fulfilsComparisons (share)) || std::ranges::any_of (condition.predicates, isPassed);
     }
 
-    bool fulfilsText (size_t share)
+    bool fulfilsComparisons (size_t share)
     {
         const auto isFulfilled = [&] (const Comparison& comparison) { return comparison.isFulfilledBy (figureOf (comparison, share)); };
-        return std::ranges::any_of (groupsOfText, [&] (const Comparisons& group) { return std::ranges::all_of (group, isFulfilled); });
+        return std::ranges::any_of (groupsOfComparisons, [&] (const Comparisons& group) { return std::ranges::all_of (group, isFulfilled); });
     }
 
     bool passesTest (int field, const std::function<bool (double)>& test, size_t share)
@@ -161,7 +161,7 @@ private:
         return ! std::isnan (figure) && test (figure);
     }
 
-    // The figure of a share that a comparison is about, as far as it is known.
+    // Reads the figure that a comparison names: one of the share's quote, or one of its company. A comparison that made no sense names neither.
     double figureOf (const Comparison& comparison, size_t share)
     {
         if (comparison.quoteField != nullptr)
@@ -193,7 +193,7 @@ private:
     const Exchange& exchange;
     const std::vector<std::string>& codes;
     const filter::Condi& condition;
-    const std::vector<Comparisons> groupsOfText = readCondition (condition.conditionText);
+    const std::vector<Comparisons> groupsOfComparisons = readCondition (condition.conditionText);
     std::map<int, std::vector<double>> quotes;           // by field
     std::vector<std::optional<std::shared_ptr<v1::Financial>>> companies;        // as far as they were read; null: nothing published
 };
@@ -214,7 +214,7 @@ std::vector<std::string> readCodes (const rapidjson::Document& list)
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                                const Callback& callback)
 {
-    const auto findCodesAsJson = [=] (Library& library)  // as JSON, because service::answer() only passes on texts
+    const auto findCodesAsJson = [=] (Library& library)  // service::answer() passes the result on to giveCodesToCallback, as a text
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();

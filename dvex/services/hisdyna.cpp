@@ -46,15 +46,15 @@ Quotes quotesOfShares (const market::Exchange& exchange, const std::vector<std::
     return quotesByCode;
 }
 
-// Adds to the quote of a sector what its shares did on the same day. Examples that are staged to show users a rare event don't count.
+// Adds to the quote of a sector what its shares did on the same day. Shares that only show users an example of a rare event don't count.
 void addTotalsOfShares (v1::Dyna& sectorQuote, const market::Exchange& exchange, const v1::stBlock& sector, const Quotes& shareQuotes)
 {
     const v1::Dyna* leader = nullptr;
     for (const auto& code : sector.members)
     {
         const auto& share = shareQuotes.at (code);
-        const bool wasTraded = share.last > 0, isStagedExample = exchange.showsRareEvent (code);
-        if (! wasTraded || isStagedExample)
+        const bool wasTraded = share.last > 0, isExample = exchange.showsRareEvent (code);
+        if (! wasTraded || isExample)
             continue;
         sectorQuote.rising += share.change > 0 ? 1 : 0;
         sectorQuote.falling += share.change < 0 ? 1 : 0;
@@ -96,9 +96,9 @@ v1::Dyna quoteOfLastDay (DayBars dayBars)
 std::vector<v1::HisQuote> barsForQuote (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day)
 {
     constexpr size_t days = 6, daysWithHighAndLow = 1;   // the quote tells the highest and lowest price of its own day only
-    constexpr bool* hasEarlierBars = nullptr;            // bars() could also tell this, but it isn't needed here
+    constexpr bool* noOutput = nullptr;                  // bars() could write here whether there are earlier bars
     const auto endOfDay = day + market::secondsPerDay;
-    return exchange.bars (sector.code, market::dayPeriod, days, endOfDay, market::Adjustment::none, hasEarlierBars, daysWithHighAndLow);
+    return exchange.bars (sector.code, market::dayPeriod, days, endOfDay, market::Adjustment::none, noOutput, daysWithHighAndLow);
 }
 
 // The quote of a sector on a past day. It is empty if the sector wasn't traded.

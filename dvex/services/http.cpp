@@ -28,19 +28,19 @@ static void answerWithContent (const runtime::HttpAnswer& received, const TextCa
     answer (hasSucceeded ? received.body : "", hasSucceeded ? Status::data : Status::failed);
 }
 
-// Sends a request to a web server, or answers it as a test has planned.
+// Sends a request to a web server, or answers it as a test has planned. A request without an address fails.
 void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback)
 {
     const auto library = Library::running();
     if (! library)
         return;
     library->calls.record (call, arguments);
-    const auto planned = library->calls.takePlannedOutcome (call);
-    const auto answer = delayed (std::move (callback), library->executor, planned.delay.value_or (0));
-    if (request.url.empty() || planned.kind == Outcome::Kind::failed)
-        answer (planned.text, Status::failed);
-    else if (planned.kind != Outcome::Kind::normal)
-        answer (planned.text, Status::data);
+    const auto outcome = library->calls.takePlannedOutcome (call);       // a normal one without a text, unless a test has planned another
+    const auto answer = delayed (std::move (callback), library->executor, outcome.delay.value_or (0));
+    if (request.url.empty() || outcome.kind == Outcome::Kind::failed)
+        answer (outcome.text, Status::failed);
+    else if (outcome.kind != Outcome::Kind::normal)
+        answer (outcome.text, Status::data);
     else
         library->http.send (std::move (request), [answer] (const runtime::HttpAnswer& received) { answerWithContent (received, answer); });
 }
@@ -60,7 +60,7 @@ static std::optional<std::string> readWebFile (const std::string& host, const st
     return runtime::readFile (file + ending, mostBytes);
 }
 
-// Replaces references to shared files, such as <script src="/article.js"></script>, by elements that contain these files.
+// Replaces references such as <script src="/common.js"></script> by the files. Here, `beforeName` is <script src="/ and `afterName` is "></script>.
 static void insertSharedFiles (std::string& page, const std::string& beforeName, const std::string& afterName, const std::string& element)
 {
     auto reference = page.find (beforeName);
@@ -128,7 +128,7 @@ static std::optional<std::string> findFile (const std::string& host, const std::
     return file;
 }
 
-// Finds a file or a page of a simulated website by its address, such as "/invest", and its kind, if any. An unknown page becomes one that says so.
+// Finds a file or a page of a simulated website. For the page /invest?kind=hot, `address` is "/invest" and `kind` is "hot".
 static std::string findWebContent (const std::string& host, const std::string& address, const std::string& kind)
 {
     auto content = findFile (host, address);
@@ -163,8 +163,8 @@ void dvex::QZdata_get (const std::string& base, unsigned port, const std::string
     const std::string name = "dvex::QZdata_get";
     const service::Arguments arguments { base, runtime::withoutQuery (path) };              // The query may hold secrets.
     const auto simulate = [=] (service::Library& library) { return service::answerGet (library, runtime::hostOf (base), path); };
-    if (path.starts_with ('/') && service::isSimulatedHost (base))
-        service::answer (name, arguments, std::move (callback), simulate, service::Library::Server::account);    // needs no connection to the market
-    else                                                 // A path without "/" makes an empty address, so that the request fails.
-        service::forwardToHost (name, arguments, { .url = runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
+    constexpr auto serverWithoutMarket = service::Library::Server::account;                 // can be reached without a connection to the market
+    if (path.starts_with ('/') && service::isSimulatedHost (base))       // forwardToHost() lets a path without "/" fail
+        return service::answer (name, arguments, std::move (callback), simulate, serverWithoutMarket);
+    service::forwardToHost (name, arguments, { .url = runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
 }

@@ -59,11 +59,12 @@ PoolItems holdings (Library& library, int64_t time, size_t kind)
             continue;
         const auto company = library.exchange.financial (code);
         const double tradableShares = library.exchange.circulatingSharesOn (code, time);
+        if (company == nullptr || tradableShares <= 0)
+            continue;
         const double heldShares = std::floor (fraction * tradableShares);
-        const double heldSharesBefore = std::floor (heldFraction (library, code, kind, quarterBefore) * tradableShares);
-        if (company != nullptr && tradableShares > 0)
-            items.push_back ({ code, json::Object { { "marketCode", code }, { "totalShares", company->totalShares }, { "endHeldNum", heldShares },
-                                                    { "heldRatio", toPercent (fraction) }, { "inorderNum", heldShares - heldSharesBefore } } });
+        const double addedShares = heldShares - std::floor (heldFraction (library, code, kind, quarterBefore) * tradableShares);
+        items.push_back ({ code, json::Object { { "marketCode", code }, { "totalShares", company->totalShares }, { "endHeldNum", heldShares },
+                                                { "heldRatio", toPercent (fraction) }, { "inorderNum", addedShares } } });
     }
     return items;
 }
@@ -103,12 +104,12 @@ Holders holdersOf (Library& library, const std::string& code)
 
 using namespace service;
 
-// Lists the shares that one kind of institution holds, and that gave a signal lately.
-void jgcc::getResult (PositionType type, const std::string& encodedSignal, JsonCallback callback)
+// 机构持仓 (jgcc), holdings of institutions: lists the shares that one kind of institution holds, and that gave a signal lately.
+void jgcc::getResult (PositionType type, const std::string& urlEncodedSignal, JsonCallback callback)
 {
     const auto kind = static_cast<size_t> (type);
-    answer ("jgcc::getResult", ForLog { std::to_string (kind), runtime::decoded (encodedSignal) }, std::move (callback),
-            [=] (Library& library) { return kind < pools.size() ? pools[kind].answer (library, encodedSignal) : refusal (404, "没有这个榜单"); });
+    answer ("jgcc::getResult", ForLog { std::to_string (kind), runtime::decoded (urlEncodedSignal) }, std::move (callback),
+            [=] (Library& library) { return kind < pools.size() ? pools[kind].itemsAsJson (library, urlEncodedSignal) : refusal (404, "没有这个榜单"); });
 }
 
 void jgcc::subscribeUpdate (JsonCallback callback) { updates.subscribe (std::move (callback)); }

@@ -89,18 +89,18 @@ static json::Value describeSecurity (Library& library, const v1::ObjInfo& securi
 {
     const auto& exchange = library.exchange;
     const auto present = exchange.snapshot (security.code);
-    json::Array blocks;
-    for (const auto* block : exchange.sectorsOf (security.code))
-        blocks.add (json::Object { { "code", block->code }, { "name", block->name } });
+    json::Array sectors;
+    for (const auto* sector : exchange.sectorsOf (security.code))
+        sectors.add (json::Object { { "code", sector->code }, { "name", sector->name } });
     json::Object result { { "code", security.code }, { "name", security.name }, { "quote", describeQuote (present.quote) },
                           { "bids", describeOrders (present.orders.bid, present.orders.bidVolume) },
                           { "asks", describeOrders (present.orders.ask, present.orders.askVolume) },
-                          { "flows", describeFlows (present.flows) }, { "blocks", blocks } };
+                          { "flows", describeFlows (present.flows) }, { "blocks", sectors } };
     if (const auto company = exchange.financial (security.code))
         result.add ("figures", describeCompany (*company));
-    if (const auto* block = exchange.findBlock (security.code))
-        result.add ("members", json::Array (block->members));
-    else if (! security.isIndex())                       // an index without a list of members has no signals or buyers either
+    if (const auto* group = exchange.findBlock (security.code))          // a sector, or an index whose members are known
+        result.add ("members", json::Array (group->members));
+    else if (! security.isIndex())                       // a share
         addSignalsAndBuyers (result, library, security.code);
     return result;
 }
@@ -116,7 +116,7 @@ static json::Value show (Library& library, const Arguments& words)
     throw CommandError ("Nobody knows " + words[0]);
 }
 
-// Ends subscriptions as a server does: "end all", "end IKStock" or "end IKStock SH600000 5", with the interface and the subject of the subscriptions.
+// Ends subscriptions as a server does. "end all" ends all, "end IKStock" those of an interface, "end IKStock SH600000" only those with this subject.
 static json::Value end (Library& library, const Arguments& words)
 {
     const auto& wantedInterface = words[0];

@@ -36,7 +36,7 @@ void sortBy (std::vector<Row>& rows, const std::string& figureName, bool descend
     std::ranges::sort (rows, {}, [&] (const Row& row) { return std::pair (sortingNumber (row), std::string_view (row.code)); });
 }
 
-// Adds the figures of a row to its record for the program, which already names the share or sector.
+// Adds all figures of a share or sector to its JSON record.
 json::Value withFigures (json::Object record, const Row& row)
 {
     for (const auto& figure : row.figures)
@@ -47,7 +47,7 @@ json::Value withFigures (json::Object record, const Row& row)
 // How many percent of the whole a part is, to two decimals.
 double percentOf (double part, double whole) { return whole > 0 ? std::round (10000 * part / whole) / 100 : 0; }
 
-// A share or sector with its margin trading. Despite its name, "marginTradingSellAmt" is the money for which investors bought on credit.
+// The margin trading of a share or sector. "marginTradingSell" stands for purchases on credit. `amount` and `volume` are those of all trade.
 Row marginRow (const std::string& code, const MarginFigures& margin)
 {
     return { code, { { "marginTradingBalance", margin.balance }, { "marginTradingSellAmt", margin.bought }, { "marginTradingPayAmt", margin.repaid },

@@ -33,16 +33,15 @@ static v1::NewsOfDays newsByDay (const service::Library& library, const std::str
     return news;
 }
 
-// Answers the program's request for the news that the chart of a security marks. If the request fails, the answer is empty.
+// Simulates a request to a server for the news that the chart of a security marks. If the request fails, the answer is empty.
 void v1::QZdata_getNews (const std::string& code, NewsCallback callback)
 {
     const auto library = service::Library::running();
     if (! library || ! callback)
         return;
-    library->request ("v1::QZdata_getNews", { code }, [&library = *library, code, callback = std::move (callback)] (const runtime::Outcome& outcome)
+    library->request ("v1::QZdata_getNews", { code }, [&running = *library, code, callback = std::move (callback)] (const runtime::Outcome& outcome)
     {
-        const bool hasFailed = outcome.kind != runtime::Outcome::Kind::normal;
-        callback (code, hasFailed ? v1::NewsOfDays() : newsByDay (library, code));
+        callback (code, outcome.kind == runtime::Outcome::Kind::normal ? newsByDay (running, code) : v1::NewsOfDays());
     });
 }
 
@@ -75,7 +74,7 @@ static std::string writePage (const market::Articles& articles, market::Subject 
     return json::Object { { "state", true }, { "data", data } }.text();
 }
 
-// Answers a request for announcements or research papers on some shares.
+// Answers a request for announcements or research papers on some shares. With the answer, the callback also gets the codes of these shares.
 static void answerList (const std::string& call, market::Subject subject, const std::vector<std::string>& codes, int page,
                         CodesCallback callback, int pageSize)
 {

@@ -11,7 +11,7 @@ using Minutes = std::vector<market::NorthboundMinute>;
 using WriteText = std::function<std::string (const Minutes&)>;
 
 // The minutes of today that are over in one of the two channels.
-Minutes minutesOf (Library& library, bool shanghai)
+Minutes minutesOfToday (Library& library, bool shanghai)
 {
     const auto channel = shanghai ? market::Channel::shanghai : market::Channel::shenzhen;
     return market::northboundMinutes (library.exchange, library.settings.market.seed, channel);
@@ -42,12 +42,12 @@ std::string lineOf (const Minutes& minutes)
 
 service::Arguments channelName (bool shanghai) { return { shanghai ? "SH" : "SZ" }; }
 bool isShanghai (const service::Arguments& channel) { return channel == channelName (true); }
-bool hasMinuteSince (int64_t time, const Minutes& minutes) { return ! minutes.empty() && minutes.back().time > time; }
+bool hasTradeSince (int64_t time, const Minutes& minutes) { return ! minutes.empty() && minutes.back().time > time; }
 
 // Answers a request on the trade of today in one of the two channels.
 void answer (const char* request, bool shanghai, MarketCallback callback, const WriteText& writeAnswer)
 {
-    const auto compute = [writeAnswer, shanghai] (Library& library) { return writeAnswer (minutesOf (library, shanghai)); };
+    const auto compute = [writeAnswer, shanghai] (Library& library) { return writeAnswer (minutesOfToday (library, shanghai)); };
     service::answer (request, channelName (shanghai), service::toTextCallback (std::move (callback), shanghai), compute);
 }
 
@@ -60,14 +60,14 @@ struct MinuteFeed
     void subscribe (bool shanghai, MarketCallback callback) { feed.subscribe (channelName (shanghai), service::toTextCallback (callback, shanghai)); }
     void unsubscribe (bool shanghai) { feed.unsubscribe (channelName (shanghai)); }
 
-    // Sends a message to the subscribers of a channel if another minute of trade is over.
+    // Looks once a minute whether there was trade in a channel since the last check. If so, its subscribers get a message.
     void pushNewMinute (Library& library, const service::Arguments& channel, service::CheckTimes times)
     {
         constexpr int64_t secondsOfMinute = 60;
         if (! times.hasNewPeriodBegun (secondsOfMinute))
             return;
-        const auto minutes = minutesOf (library, isShanghai (channel));
-        if (hasMinuteSince (times.lastCheck, minutes))
+        const auto minutes = minutesOfToday (library, isShanghai (channel));
+        if (hasTradeSince (times.lastCheck, minutes))
             feed.pushToSubscribers (channel, writeMessage (minutes));
     }
 

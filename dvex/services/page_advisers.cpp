@@ -23,7 +23,7 @@ struct Paper
     int64_t firstDay = 0;                                // of that close; 0: no result yet
     double  firstClose = 0, latestClose = 0;             // adjusted for what happened since
     double  change = 0, indexChange = 0;                 // percent; the index is the CSI 300
-    std::vector<double> dailyLeads;                      // percent by which the share was ahead of the index after 0, 1, 2 ... trading days
+    std::vector<double> leadAfterDays;                   // percent by which the share was ahead of the index after 0, 1, 2 ... trading days
 };
 
 using DayBars = std::span<const v1::HisQuote>;
@@ -66,7 +66,7 @@ void findResult (Paper& paper, DayBars shareDays, DayBars indexDays)
     paper.latestClose = share.back().close;
     paper.change = 100 * (paper.latestClose / paper.firstClose - 1);
     paper.indexChange = 100 * (index.back().close / index.front().close - 1);
-    paper.dailyLeads = compareWithIndex (share, index);
+    paper.leadAfterDays = compareWithIndex (share, index);
 }
 
 // The first of the latest trading days, which include today.
@@ -131,17 +131,17 @@ json::Array changesSincePapers (const std::vector<Paper>& papers)
     return changes;
 }
 
-// How far the shares of some papers were ahead of the index, this number of trading days after each paper. Newer papers are left out.
+// Each research paper is about one share. Lists how far they were ahead of the index `days` trading days after the papers, if that is known.
 std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
 {
     std::vector<double> leads;
     for (const auto& paper : papers)
-        if (days < paper.dailyLeads.size())
-            leads.push_back (paper.dailyLeads[days]);
+        if (days < paper.leadAfterDays.size())
+            leads.push_back (paper.leadAfterDays[days]);
     return leads;
 }
 
-// How far the shares of research papers were ahead of the index on average: on the first day, on the second, and so on. It ends where papers are few.
+// How far the shares of research papers were ahead of the index on average, day by day, as long as this is known for half of them, and for 4.
 json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 {
     const auto enoughPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);
@@ -174,11 +174,11 @@ static FigureTable tableOfNewest (const std::vector<Paper>& papers)
     return table;
 }
 
-// Tells a page which house an adviser works for, what he writes about, and how the shares of his papers did.
+// Tells a page where an adviser works, on which industries he writes most, and how the shares of his papers did, compared with the index.
 static json::Value adviserRecord (const std::string& name, const std::vector<Paper>& papers)
 {
     const auto average = averageResultOf (papers);
-    const json::Array industries (countNames (papers, &Paper::industryName) | std::views::take (4) | std::views::keys);    // the most frequent
+    const json::Array industries (namesByFrequency (papers, &Paper::industryName) | std::views::take (4) | std::views::keys);
     return json::Object {
         { "name", name }, { "house", papers.front().article.source }, { "industries", industries }, { "papers", papers.size() },
         { "rose", average.percentThatRose }, { "led", average.percentAheadOfIndex }, { "change", average.change }, { "market", average.indexChange },
@@ -208,8 +208,8 @@ static std::string reasonOf (const Paper& paper)
          + "，同期沪深300" + market::moveText (paper.indexChange) + "。";
 }
 
-// Lists the picks of research houses: the shares that papers of the latest 20 trading days are about, including those that fell.
-void rankPicks (Library& library, const std::string&, FigureTable& table)
+// Lists the picks of research houses, the newest first: the shares that papers of the latest 20 trading days are about.
+void listPicks (Library& library, const std::string&, FigureTable& table)
 {
     constexpr int days = 20;
     const auto papers = latestPapers (library, days);
@@ -218,9 +218,9 @@ void rankPicks (Library& library, const std::string&, FigureTable& table)
     for (const auto& paper : papers | std::views::filter (&Paper::hasResult))
     {
         const auto& article = paper.article;
-        table.rows.push_back ({ article.code, article.name, article.link,
-                                { market::dateText (article.time), article.source, article.author, paper.industryName(), paper.firstClose,
-                                  paper.latestClose, paper.change, paper.indexChange, paper.leadOverIndex() }, reasonOf (paper) });
+        std::vector<json::Value> cells { market::dateText (article.time), article.source, article.author, paper.industryName(), paper.firstClose,
+                                         paper.latestClose, paper.change, paper.indexChange, paper.leadOverIndex() };
+        table.rows.push_back ({ article.code, article.name, article.link, std::move (cells), reasonOf (paper) });
     }
 
     const auto average = averageResultOf (papers);

@@ -45,7 +45,7 @@ constexpr Ranking rankings[] {
     { "theme",       rankSectors,         nullptr,                "" },
     { "hot",         rankSectors,         nullptr,                "" },
     { "hotspots",    rankHotspots,        nullptr,                "" },
-    { "picks",       rankPicks,           nullptr,                "" } };
+    { "picks",       listPicks,           nullptr,                "" } };
 
 static const Ranking* findRanking (const std::string& kind)
 {
@@ -190,7 +190,7 @@ json::Value pictureOfIndustries (const Exchange& exchange, const std::string& ti
     if (industries.empty())
         return {};
     json::Array bars;
-    const auto mostFrequentFirst = countNames (industries, std::identity());
+    const auto mostFrequentFirst = namesByFrequency (industries, std::identity());
     for (const auto& [code, count] : mostFrequentFirst | std::views::take (shownIndustries))
         bars.add (json::Object { { "code", code }, { "name", exchange.findBlock (code)->name }, { "value", count },
                                  { "text", std::to_string (count) + "只" }, { "tone", "link" } });

@@ -277,7 +277,7 @@ void qzxg::QZdata_getCeLueXuanGu (StrategyPool pool, const StrategyPoolRequest& 
     answer ("qzxg::QZdata_getCeLueXuanGu", argumentsForLog, std::move (callback), [=] (Library& library)
     {
         if (poolsOfStrategies.contains (pool))
-            return poolsOfStrategies.at (pool)->answer (library, signals);
+            return poolsOfStrategies.at (pool)->itemsAsJson (library, signals);
         for (const auto& kind : kindsOfBuyers)
             if (kind.pool == pool)
                 return answerPurchases (library, kind, request);

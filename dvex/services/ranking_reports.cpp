@@ -80,8 +80,8 @@ void addFacts (const market::Exchange& exchange, const Selection& selection, std
     table.facts.push_back ({ selection.title, std::to_string (papers.size()) + "篇", firstDay });
     if (papers.empty())
         return;
-    const auto [house, papersOfHouse] = countNames (papers, &Article::source).front();
-    const auto [share, papersOfShare] = countNames (papers, &Article::code).front();
+    const auto [house, papersOfHouse] = namesByFrequency (papers, &Article::source).front();
+    const auto [share, papersOfShare] = namesByFrequency (papers, &Article::code).front();
     table.facts.push_back ({ "最多的机构", house, std::to_string (papersOfHouse) + "篇" });
     std::erase_if (changes, [] (double change) { return std::isnan (change); });
     if (! changes.empty())
