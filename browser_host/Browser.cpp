@@ -90,7 +90,7 @@ static void showOutsideScreen (GtkWidget* window)
 Browser::Browser (Settings chosen)
     : settings (std::move (chosen)), webContext (makeWebContext()), webView (makeWebView (webContext)), pageWindow (makePageWindow (webView))
 {
-    pageKeys.onEscape = [this] { goBack(); };
+    pageKeys.goBack = [this] { goBack(); };
     pageKeys.isForeignPageOnShow = [this] { return navigation.isForeignPageOnShow(); };
     watchWebKit();
     gtk_style_context_add_provider_for_screen (gdk_screen_get_default(), GTK_STYLE_PROVIDER (backgroundStyle),
@@ -107,8 +107,8 @@ void Browser::listenToMainProgram()
 {
     const auto mainProgramEnded = [this] { if (! isClosing) gtk_main_quit(); };
     mainProgram.listen ([this] (const std::string& message) { handleMessage (message); }, mainProgramEnded);
-    mainProgram.setPageWindow (gtk_plug_get_id (GTK_PLUG (pageWindow)));
-    mainProgram.tell ("HWND");
+    mainProgram.setPageWindow (gtk_plug_get_id (GTK_PLUG (pageWindow)));       // Each message will carry the id of this window.
+    mainProgram.tell ("HWND");                           // The window is ready.
 }
 
 Browser::~Browser()
@@ -452,14 +452,14 @@ bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
     return true;
 }
 
-// Answers yes if a page asks whether to leave it. False: WebKit shows the dialog. A page whose dialog keeps the next page from loading is ended.
+// Answers yes if a page asks whether the user wants to leave it. For all other dialogs, the result is false, and WebKit shows them.
 bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
     const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
     if (asksWhetherToLeave)
         webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);
     else
-        callLater<&Browser::endPageIfItBlocksNext> (this);
+        callLater<&Browser::endPageIfItBlocksNext> (this);       // An open dialog may keep the next page from loading.
     return asksWhetherToLeave;
 }
 
@@ -490,13 +490,13 @@ bool Browser::pageCalled (WebKitUserMessage* message)
     return true;
 }
 
-// Loads a crashed page again. After a crash in a full-screen video, WebKit can't show another: this process ends, and the main program restarts it.
+// Loads a crashed page again. If it crashed during a full-screen video, this process ends, because WebKit could open no more full-screen videos.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (fullScreenVideo.isOpen())
     {
         fullScreenVideo.close();
-        return gtk_main_quit();
+        return gtk_main_quit();                          // The main program starts this process again.
     }
     if (reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
         perform (navigation.pageCrashed (getAddress(), g_get_monotonic_time() / G_TIME_SPAN_SECOND));
@@ -525,12 +525,12 @@ static bool isLostAtEnd (const GdkEventOwnerChange& copy)
     return ! isFromOtherProgram && ! gdk_display_supports_clipboard_persistence (gdk_display_get_default());
 }
 
-// Has the main program keep a copied text that the clipboard would lose when this process ends.
+// The clipboard has new content. If this content would be lost when this process ends, the main program keeps the copied text.
 void Browser::clipboardChanged (GdkEventOwnerChange* copy)
 {
     if (! isLostAtEnd (*copy))
-        return forgetCopiedText();
+        return letMainProgramForgetText();
     gtk_clipboard_request_text (gtk_clipboard_get (GDK_SELECTION_CLIPBOARD), [] (GtkClipboard*, const char* text, gpointer self)
-                                { static_cast<Browser*> (self)->keepCopiedText (text != nullptr ? text : ""); }, this);
+                                { static_cast<Browser*> (self)->letMainProgramKeepText (text != nullptr ? text : ""); }, this);
 }
 }

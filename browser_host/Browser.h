@@ -66,8 +66,8 @@ private:
     bool dialogOpened (WebKitScriptDialog* dialog), pageCalled (WebKitUserMessage* message), mousePressed (GdkEventButton* press);
     void pageProcessEnded (WebKitWebProcessTerminationReason reason), pageScrolled (WebKitJavascriptResult* result);
     void clipboardChanged (GdkEventOwnerChange* copy);
-    void keepCopiedText (const std::string& text) { mainProgram.tell ("qzCopied=" + text); }
-    void forgetCopiedText() { keepCopiedText (""); }
+    void letMainProgramKeepText (const std::string& text) { mainProgram.tell ("qzCopied=" + text); }
+    void letMainProgramForgetText() { letMainProgramKeepText (""); }
 
     Settings settings;
     TrustedPages trustedPages { settings.trustedHosts, settings.mainProgramFolder + "/Page/html" };

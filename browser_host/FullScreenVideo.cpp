@@ -33,15 +33,15 @@ constexpr const char* exitFullScreen =
     "    }"
     "    document.webkitExitFullscreen(); }";
 
-// Lets videos of web pages fill the screen. They stay in front after a double click, and don't hang if the user drags the slider to the end.
+// Lets a video of a web page fill the screen, in front of all other windows.
 FullScreenVideo::FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program)
     : webView (view), pageWindow (windowOfPage), mainProgram (program)
 {
     connect<&FullScreenVideo::open> (webView, "enter-fullscreen", this);
-    keepVideoInFrontAfterClicks (GTK_WIDGET (webView));
-    keepVideoInFrontAfterClicks (pageWindow);
-    runInEachPage (webView, doubleClickScript, scriptWorld);
-    runInEachPage (webView, jumpToEndScript, scriptWorld);
+    bringVideoToFrontAfterClickOn (GTK_WIDGET (webView));
+    bringVideoToFrontAfterClickOn (pageWindow);
+    runInEachPage (webView, doubleClickScript, scriptWorld);     // A double click on the full-screen button counts as a single click.
+    runInEachPage (webView, jumpToEndScript, scriptWorld);       // A video doesn't hang if the user drags its slider to the end.
 }
 
 // Moves the page into a new window, where a video fills the screen.
@@ -55,8 +55,8 @@ void FullScreenVideo::open()
     connect<&FullScreenVideo::keyPressed> (videoWindow, "key-press-event", this);
     connect<&FullScreenVideo::windowAppeared> (videoWindow, "map-event", this);
     connect<&FullScreenVideo::keyboardLost> (videoWindow, "focus-out-event", this);
-    keepVideoInFrontAfterClicks (videoWindow);
-    setSizeOfScreen();
+    bringVideoToFrontAfterClickOn (videoWindow);
+    fitVideoWindowToScreen();
 
     // Without accelerated painting, WebKit would leave the video black.
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (webView), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
@@ -68,7 +68,7 @@ void FullScreenVideo::open()
 }
 
 // Gives the video's window the size and place of the screen on which the page is. WebKit does the same, but takes seconds on a busy machine.
-void FullScreenVideo::setSizeOfScreen()
+void FullScreenVideo::fitVideoWindowToScreen()
 {
     int x, y;
     gdk_window_get_origin (gtk_widget_get_window (pageWindow), &x, &y);
@@ -161,7 +161,7 @@ void FullScreenVideo::movePageTo (GtkWidget* newWindow)
 }
 
 // Has a video on the full screen come forward after each click into this widget, such as the second one of a double click.
-void FullScreenVideo::keepVideoInFrontAfterClicks (GtkWidget* widget)
+void FullScreenVideo::bringVideoToFrontAfterClickOn (GtkWidget* widget)
 {
     gtk_widget_add_events (widget, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK);
     connect<&FullScreenVideo::mouseReleased> (widget, "button-release-event", this);
@@ -206,9 +206,9 @@ bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
     if (wasFirstPressInMainProgram (press))
-        windowOfFirstPress = nullptr;                    // This process has no widget for the main program's window.
-    else if (! isSoonAfter (lastPressTime, press.time))  // This is a first press itself.
-        windowOfFirstPress = presentWindow;              // kept until the second press
+        windowOfFirstPress = nullptr;                    // null stands for the main program's window
+    else if (! isSoonAfter (lastPressTime, press.time))
+        windowOfFirstPress = presentWindow;              // This is a first press itself. At a second press, the window of the first one stays noted.
     lastPressTime = press.time;
     return windowOfFirstPress != presentWindow;
 }

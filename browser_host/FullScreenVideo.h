@@ -21,7 +21,7 @@ public:
     bool isRestOfDoubleClick (const GdkEventButton& press);
 
 private:
-    void open(), setSizeOfScreen(), leaveFullScreen();
+    void open(), fitVideoWindowToScreen(), leaveFullScreen();
     bool keyPressed (GdkEventKey* key);
     void windowAppeared (GdkEvent*), windowStateChanged (GdkEventWindowState* event);
     // A double click on the full-screen button may give the keyboard back to the page's window just after the video has opened.
@@ -30,7 +30,7 @@ private:
     // The user wants to close the video's window. True: GTK doesn't destroy the window, which still holds the page.
     bool closeRequested (GdkEvent*) { leaveFullScreen(); return true; }
     void mouseReleased (GdkEventButton* release) { if (isOpen()) gtk_window_present_with_time (GTK_WINDOW (videoWindow), release->time); }
-    void keepVideoInFrontAfterClicks (GtkWidget* widget);
+    void bringVideoToFrontAfterClickOn (GtkWidget* widget);
     void endAcceleratedPaintingSoon(), endAcceleratedPainting(), movePageTo (GtkWidget* newWindow);
 
     WebKitWebView* const webView;

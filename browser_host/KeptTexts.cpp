@@ -136,7 +136,7 @@ bool keepText (const std::string& file, const std::string& user, const std::stri
     if (isLocked)
     {
         KeptTexts texts;
-        const bool isOldFileDamaged = ! read (file, texts);      // Then it is kept under another name.
+        const bool isOldFileDamaged = ! read (file, texts);      // If so, replace() renames the damaged file instead of overwriting it.
         texts[user][key] = text;
         isKept = safe_file::replace (file, toFileContent (texts), onlyForOwner, isOldFileDamaged);
     }

@@ -5,12 +5,12 @@
 
 namespace browser_host
 {
-enum class Answer { text, truth, channelNumber, isSent };        // isSent: whether the call was sent to the main program, which carries it out
+enum class Answer { text, truth, channelNumber, isForwarded };    // isForwarded: whether the call was sent to the main program, which carries it out
 
 struct PageFunction
 {
     const char* name;
-    Answer answer = Answer::isSent;
+    Answer answer = Answer::isForwarded;
 };
 
 constexpr PageFunction pageFunctions[] =
@@ -37,12 +37,12 @@ constexpr PageFunction pageFunctions[] =
     { "updateBuried" }, { "sensorBuried" },
 };
 
-// Whether the main program carries out this function. The process that runs the page answers all others itself.
+// Whether a page's calls of this function are forwarded to the main program.
 inline bool isForMainProgram (const char* name)
 {
     for (const auto& function : pageFunctions)
         if (std::strcmp (function.name, name) == 0)
-            return function.answer == Answer::isSent;
+            return function.answer == Answer::isForwarded;
     return false;
 }
 

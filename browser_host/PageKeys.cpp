@@ -61,7 +61,7 @@ bool PageKeys::useOutsidePage (const GdkEventKey& key)
     const bool isAltDown = (key.state & GDK_MOD1_MASK) != 0;
     const auto number = numberForMainProgram (key);
     if (key.keyval == GDK_KEY_Escape)
-        onEscape();
+        goBack();
     else if (isControlDown && gdk_keyval_to_lower (key.keyval) == GDK_KEY_z)
         webkit_web_view_execute_editing_command (webView, isShiftDown ? WEBKIT_EDITING_COMMAND_REDO : WEBKIT_EDITING_COMMAND_UNDO);
     else if (number != 0 && ! isControlDown && ! isAltDown)

@@ -13,7 +13,7 @@ class PageKeys
 public:
     PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program);
 
-    std::function<void()> onEscape;                      // for an Escape that the page has no use for
+    std::function<void()> goBack;                        // for an Escape that the page has no use for
     std::function<bool()> isForeignPageOnShow;           // one that isn't the main program's
 
     void pressKey (unsigned keyValue, unsigned modifiers);

@@ -34,12 +34,12 @@ BrowserActions PageNavigation::open (const std::string& address, const std::stri
     contentFromMainProgram = content;
     wantedPage = { openedAddress };
     auto actions = state == State::browserStarts ? nothingToDo : loadWantedPage();
-    actions.push_back (resetScrollPositions());
+    actions.push_back (beginAtStartPosition());
     return actions;
 }
 
-// Forgets how far the user has scrolled in earlier pages, and tells the main program how far the opened page will be scrolled down.
-BrowserAction PageNavigation::resetScrollPositions()
+// Has the opened page begin at startPosition, which the main program has set. Forgets how far the user has scrolled in earlier pages.
+BrowserAction PageNavigation::beginAtStartPosition()
 {
     const int pixels = std::exchange (startPosition, 0);
     scrollPositions = { { withoutStyleParameter (openedAddress), pixels } };
@@ -55,7 +55,7 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
     if (! isUserWaitingForNextPage())
         wantedPage = { getPresentAddress (webKitAddress) };      // If an error page is on show, this is the page that failed.
     restoresScrollPosition = true;
-    if (! isTrustedPageComplete())                       // The wanted page isn't complete yet, or comes from a server that isn't trusted.
+    if (! canReloadPageOnShow())                         // Another page is wanted, or the one on show is incomplete or not the main program's own.
         return loadWantedPage();
     state = State::waitsForWantedPage;
     return { { BrowserAction::reload } };
@@ -86,7 +86,7 @@ BrowserActions PageNavigation::goBackTo (size_t place, const std::vector<std::st
     addressBeforeGoingBack = history.front();
     state = State::waitsForWantedPage;
     restoresScrollPosition = true;
-    auto actions = endPageIfForeign();                   // A page from a server that isn't trusted could open another one first.
+    auto actions = endPageIfForeign();                   // A foreign page could open another page, and so keep the browser from going back.
     actions.push_back ({ .kind = BrowserAction::goBack, .number = static_cast<int> (place) });
     return actions;
 }
@@ -98,16 +98,16 @@ bool PageNavigation::isStillGoingBack (const std::vector<std::string>& history) 
 }
 
 // Whether the user has gone on from the page that the main program opened, or is just following a link in it.
-bool PageNavigation::hasLeftOpenedPage (const std::string& presentAddress) const
+bool PageNavigation::hasLeftPageOpenedByMainProgram (const std::string& presentAddress) const
 {
     return isLinkLoading() || withoutHeading (presentAddress) != withoutHeading (openedAddress);
 }
 
-// Finds the page to go back to in the history, which begins with the latest page. Nothing: there is none, or the user hasn't left the opened page.
+// Finds the page to go back to, as its place in the history, which begins with the latest page. The result is empty if there is no such page.
 std::optional<size_t> PageNavigation::findPageToGoBackTo (const std::string& presentAddress, const std::vector<std::string>& history) const
 {
-    if (! hasLeftOpenedPage (presentAddress))
-        return std::nullopt;
+    if (! hasLeftPageOpenedByMainProgram (presentAddress))
+        return std::nullopt;                             // The user is still in the page that the main program has opened.
     for (size_t place = 0; place < history.size(); ++place)
         if (leadsBackTo (history[place], presentAddress))
             return place;
@@ -149,16 +149,16 @@ BrowserActions PageNavigation::endPage()
 BrowserActions PageNavigation::loadWantedPage() { return join (endPageIfForeign(), requestWantedPage()); }
 BrowserActions PageNavigation::endPageAndLoadWanted() { return join (endPage(), requestWantedPage()); }
 
-// Has the browser load the wanted page, or go to it in the history if it is a former page. A wrong address leads to an error page.
+// Has the browser go back to the wanted page, show content that the main program has sent for it, or load it from its address.
 BrowserActions PageNavigation::requestWantedPage()
 {
     state = State::waitsForWantedPage;
     if (wantedPage.isFormerPage)
         return { { BrowserAction::goToFormerPage } };
-    if (isWrittenByMainProgram())
+    if (hasContentFromMainProgram())
         return { { .kind = BrowserAction::load, .text = wantedPage.address, .content = contentFromMainProgram } };
     if (! trustedPages.isPageAddress (wantedPage.address))
-        return showErrorPage (wantedPage.address);
+        return showErrorPage (wantedPage.address);       // No page can be loaded from an address like "javascript:...".
     return { { BrowserAction::load, wantedPage.address } };
 }
 
@@ -197,17 +197,17 @@ void PageNavigation::serverSentFrame (const std::string& address)
         kindOnShow = PageKind::foreign;
 }
 
-// Notes that the wanted page or a link begins to load. Whether a page from a server can be trusted is unknown until the server answers.
+// Notes that a page begins to load, because the browser was told to load it, or because of a link in the page on show.
 BrowserActions PageNavigation::loadBegan()
 {
-    const bool comesFromServer = contentFromMainProgram.empty();
-    kindOfLoadingPage = comesFromServer ? PageKind::unknown : PageKind::trusted;
+    const bool hasMainProgramSentContent = ! contentFromMainProgram.empty();
+    kindOfLoadingPage = hasMainProgramSentContent ? PageKind::trusted : PageKind::unknown;   // serverSentPage() corrects this if a server answers.
     if (state == State::waitsForWantedPage)
         return wantedPageBegan();
     return linkBegan();
 }
 
-// Notes that a link begins to load, and tells the main program if the page with the link was complete.
+// Notes that a link begins to load. If the page with the link is still loading itself, the main program knows already that it has to wait.
 BrowserActions PageNavigation::linkBegan()
 {
     const bool wasPageComplete = state == State::complete;
@@ -223,16 +223,16 @@ BrowserActions PageNavigation::wantedPageBegan()
     return wantedPage.address == blankPage ? nothingToDo : BrowserActions { tell ("OnLoadStart") };
 }
 
-// Tells the main program as soon as a part of the wanted page is shown. If another page has appeared instead, the wanted one loads again.
+// A first part of a page has appeared. If it is the wanted page, the main program is told. Otherwise, the wanted page loads again.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
     if (! hasWantedPageBegun())
         return earlierPageAppeared();                    // The wanted page is still to come.
-    kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
+    kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;     // the kind of the page that has just appeared
     if (isLoadingStartOrErrorPage())
-        return nothingToDo;                              // The main program didn't ask for these two pages.
+        return nothingToDo;                              // The main program waits for neither of these two pages.
     if (kindOnShow == PageKind::blank)
-        return blankPageAppeared();                      // An empty page may come before the wanted one.
+        return blankPageAppeared();                      // An empty page is no reason to load again: the wanted page may come after it.
     if (shouldRetryWantedPageAfter (address))
         return loadWantedPage();
     state = State::partlyShown;
@@ -253,14 +253,14 @@ BrowserActions PageNavigation::blankPageAppeared()
     return nothingToDo;
 }
 
-// Loads the wanted page again if it was interrupted while another page is on show. After a second interruption, the page on show stays.
+// Loads the wanted page again if it was interrupted while the page before is still on show. After a second interruption, the page before stays.
 BrowserActions PageNavigation::loadInterrupted()
 {
     if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
         return nothingToDo;
-    const bool isSecondInterruption = wantedPage.lastObstacle == "interruption";
+    const bool wasInterruptedBefore = wantedPage.lastObstacle == "interruption";
     wantedPage.lastObstacle = "interruption";
-    if (! isSecondInterruption)
+    if (! wasInterruptedBefore)
         return loadWantedPage();
     state = State::complete;
     return { tell ("OnLoadEnd") };                       // The main program needn't wait any longer.
@@ -274,9 +274,9 @@ BrowserActions PageNavigation::loadEnded (const std::string& address)
     if (hasGoneBackWithinPage())
         return stayOnSamePage();                         // The user went back to another heading of the same page.
     if (state == State::wantedPageLoads)
-        return wantedPageDidNotAppear();                 // If it had appeared, the state would be partlyShown.
+        return wantedPageDidNotAppear();                 // If the page had appeared, pageAppeared() would have changed the state.
     if (state == State::linkLoads || state == State::partlyShown)
-        return finishPage (address);                     // If a link has led to no other page, the page with the link stays.
+        return finishPageOnShow (address);               // In the state linkLoads, this is the page with the link: no other page has appeared.
     return nothingToDo;
 }
 
@@ -304,7 +304,7 @@ BrowserActions PageNavigation::wantedPageDidNotAppear()
 }
 
 // Tells the main program that the page is complete, and leads the user to his former place in it.
-BrowserActions PageNavigation::finishPage (const std::string& address)
+BrowserActions PageNavigation::finishPageOnShow (const std::string& address)
 {
     state = State::complete;
     if (kindOnShow == PageKind::blank)
@@ -316,7 +316,7 @@ BrowserActions PageNavigation::finishPage (const std::string& address)
     return actions;
 }
 
-// Shows an error page if a page can't be loaded. If the page on show opened that page while the wanted one was loading, the wanted one loads again.
+// Shows an error page if a page can't be loaded. If this wasn't the wanted page, the browser first tries once more to load the wanted page.
 BrowserActions PageNavigation::loadFailed (const std::string& failedAddress)
 {
     if (isLoadingStartOrErrorPage() || hasUserLeft (failedAddress))

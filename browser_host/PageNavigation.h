@@ -78,10 +78,10 @@ private:
     bool isGoingBack() const { return state == State::waitsForWantedPage && wantedPage.isFormerPage; }
     bool hasGoneBackWithinPage() const { return isGoingBack(); }         // when loading has ended without having begun
     bool isLinkLoading() const { return state == State::linkLoads && kindOnShow == PageKind::trusted; }
-    bool isTrustedPageComplete() const { return state == State::complete && kindOnShow == PageKind::trusted; }
+    bool canReloadPageOnShow() const { return state == State::complete && kindOnShow == PageKind::trusted; }
     bool isOwnPage (const std::string& address) const { return trustedPages.isTrusted (address) || address == errorPage; }
-    bool isWrittenByMainProgram() const { return wantedPage.address == openedAddress && ! contentFromMainProgram.empty(); }
-    BrowserAction resetScrollPositions();
+    bool hasContentFromMainProgram() const { return wantedPage.address == openedAddress && ! contentFromMainProgram.empty(); }
+    BrowserAction beginAtStartPosition();
     void letUserGoBack() { addressBeforeGoingBack.clear(); }
     BrowserActions goBackTo (size_t place, const std::vector<std::string>& history);
     bool isStillGoingBack (const std::vector<std::string>& history) const;
@@ -90,8 +90,8 @@ private:
     bool mayReturnTo (const std::string& address) const, isWantedPage (const std::string& address) const;
     std::string getPresentAddress (const std::string& webKitAddress) const;
     BrowserActions endPageIfForeign(), endPage(), requestWantedPage(), loadWantedPage(), endPageAndLoadWanted();
-    bool hasLeftOpenedPage (const std::string& presentAddress) const, shouldRetryWantedPageAfter (const std::string& address);
-    BrowserActions showErrorPage (const std::string& address), finishPage (const std::string& address);
+    bool hasLeftPageOpenedByMainProgram (const std::string& presentAddress) const, shouldRetryWantedPageAfter (const std::string& address);
+    BrowserActions showErrorPage (const std::string& address), finishPageOnShow (const std::string& address);
     BrowserActions wantedPageBegan(), linkBegan(), earlierPageAppeared(), blankPageAppeared();
     BrowserActions loadFirstPage(), stayOnSamePage(), wantedPageDidNotAppear();
 

@@ -213,7 +213,7 @@ JSCValue* answerPage (GPtrArray* arguments, gpointer pointer)
         case Answer::text:          return jsc_value_new_string (context, isTrusted ? getTextForPage (function, context, arguments).c_str() : "");
         case Answer::truth:         return jsc_value_new_boolean (context, isTrusted && getTruthForPage (function, context, arguments));
         case Answer::channelNumber: return jsc_value_new_number (context, isTrusted ? findChannelNumber (context) : 0.0);
-        case Answer::isSent:        return jsc_value_new_boolean (context, isTrusted && sendToMainProgram (call, arguments));
+        case Answer::isForwarded:   return jsc_value_new_boolean (context, isTrusted && sendToMainProgram (call, arguments));
     }
     return jsc_value_new_undefined (context);
 }
@@ -232,7 +232,7 @@ void addFunction (JSCContext* context, JSCValue* object, const PageFunctionCall&
 }
 
 // Gives a new page the JavaScript functions that it expects of this program.
-// The page itself tells its address, because WebKit may already name the page that comes next.
+// A script asks the page for its address, because webkit_web_page_get_uri() may already return the address of the next page.
 void addPageObject (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* frame, gpointer)
 {
     const ScriptContext context (webkit_frame_get_js_context_for_script_world (frame, world));
@@ -242,7 +242,7 @@ void addPageObject (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* 
     for (const auto& function : browser_host::pageFunctions)
         addFunction (context.get(), qzClient.get(), { .function = &function, .pageId = webkit_web_page_get_id (page), .isPageTrusted = isTrusted });
     jsc_context_set_value (context.get(), "qzClient", qzClient.get());
-    addRegisterFunc (context.get());
+    addRegisterFunc (context.get());                     // Pages also expect a function RegisterFunc, which does nothing.
 }
 
 // Whether the keyboard focus of a page is in a field where the user can type. A frame of the page may have such a field, so it counts as one.

@@ -8,16 +8,16 @@
 namespace browser_host
 {
 template <auto function, typename = decltype (function)> struct SignalHandler;
-template <auto function, typename Owner, typename Result, typename... Arguments>
-struct SignalHandler<function, Result (Owner::*) (Arguments...)>
+template <auto memberFunction, typename Owner, typename Result, typename... Arguments>
+struct SignalHandler<memberFunction, Result (Owner::*) (Arguments...)>
 {
-    // Passes a signal of GTK on to a member function of the object that listens to it. TRUE: nobody else hears of the signal.
+    // GTK calls this for a signal. Calls a member function of the listener, which can return true so that nobody else hears of the signal.
     static gboolean handle (gpointer /*sender*/, Arguments... arguments, gpointer listener)
     {
         auto* object = static_cast<Owner*> (listener);
         if constexpr (std::is_same_v<Result, bool>)
-            return (object->*function) (arguments...);
-        (object->*function) (arguments...);
+            return (object->*memberFunction) (arguments...);
+        (object->*memberFunction) (arguments...);
         return FALSE;
     }
 };

@@ -15,12 +15,12 @@ public:
     void tellOfReturn() { runInTurn ([this] { send (true); }); }
 };
 
-// Simulates that the servers can't be reached for some seconds, or without a number until restore() is called.
+// Simulates that the servers can't be reached, either for some seconds or until restore() is called.
 void Connection::block (std::optional<int> seconds)
 {
     std::lock_guard lock (mutex);
     blocked = true;
-    ++latestOutage;
+    ++latestOutage;                                      // so that the end of an earlier outage doesn't end this one
     disconnect();
     if (seconds)
         executor.postAfter (Milliseconds (*seconds * 1000), [this, outage = latestOutage] { endOutage (outage); });
@@ -84,12 +84,12 @@ void Connection::finishConnecting()
     sendNewData();
 }
 
-// The registrations hear that the connection is back, and send new data. Each holds an object until then. When all have let go, monitors hear it too.
+// Has all registrations send the program new data. When the last one has done so, the monitors are told that the connection is back.
 void Connection::sendNewData()
 {
     const auto heldUntilSent = startWhenNobodyHoldsIt (executor, [this, connection = presentConnection] { tellMonitorsOf (connection); });
     for (const auto& registration : registrations.all())
-        registration->connectionReturned (heldUntilSent);
+        registration->connectionReturned (heldUntilSent);        // holds the object until the new data is sent
 }
 
 // Monitors hear that the connection has returned, unless it was lost again since.

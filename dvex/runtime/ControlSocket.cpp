@@ -39,14 +39,14 @@ ControlSocket::ControlSocket (Answer answerTo) : answer (std::move (answerTo))
     thread = std::thread ([this] { serveUntilStopped(); });
 }
 
-// The thread waits for the next connection, and only shutdown() wakes it.
+// Ends the thread, which waits for the next connection until shutdown() wakes it.
 ControlSocket::~ControlSocket()
 {
     if (thread.joinable())
     {
         shutdown (listener, SHUT_RDWR);
         thread.join();
-        if (findInodeOfSocket() == ownInode)
+        if (findInodeOfSocket() == ownInode)             // Otherwise, a program that started later has put its own file there.
             unlink (socketFile);
     }
     if (listener >= 0)
@@ -105,7 +105,7 @@ static void sendAll (int connection, std::string_view text)
     }
 }
 
-// Carries out one command. dvexctl sends its words, each closed by a zero byte, and gets its own exit code, "0" or "1", with a text after it.
+// Carries out a command of dvexctl, which sends the words of the command, each closed by a zero byte, and gets a text as the answer.
 void ControlSocket::serve (int connection) const
 {
     if (! isFromSameUser (connection))

@@ -75,7 +75,7 @@ bool Registration::beginCall()
 // Notes that a call of the callback has ended, and destroys the callback if this was its last call.
 void Registration::endCall()
 {
-    if (destroysCallbackAfterCall)                       // set on this thread, if the callback closed its own registration
+    if (destroysCallbackAfterCall)                       // needs no lock: only the callback itself can have set this, on this thread
         destroyCallback();
     std::lock_guard lock (mutex);
     callingThread.reset();
@@ -85,9 +85,9 @@ void Registration::endCall()
 // Lets nothing call the callback any more, and destroys it as soon as it isn't running. Calls that were still to come are cancelled.
 void Registration::close()
 {
-    const auto cancelledCalls = cancelSteps();           // destroyed at the end of this function, as that may run other code
-    if (isCalledByCallback())
-        destroysCallbackAfterCall = true;
+    const auto cancelledCalls = cancelSteps();           // destroyed at the end of this function, because their destructors may use this registration
+    if (isInsideCallback())
+        destroysCallbackAfterCall = true;                // The callback is closing its own registration, and is still running.
     else
     {
         waitForEndOfCall();
@@ -95,7 +95,7 @@ void Registration::close()
     }
 }
 
-// Lets no further step begin, and gives those that wait. They must be destroyed without the lock, because they may use this registration then.
+// Lets no further step begin, and returns the waiting steps. The caller destroys them after the lock is released, as their destructors may need it.
 std::deque<std::function<void()>> Registration::cancelSteps()
 {
     std::lock_guard lock (mutex);

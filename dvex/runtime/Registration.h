@@ -45,7 +45,7 @@ protected:
 
 private:
     void startNextStep(), runNextStep(), endCall();
-    bool isCalledByCallback() { std::lock_guard lock (mutex); return callingThread == std::this_thread::get_id(); }
+    bool isInsideCallback() { std::lock_guard lock (mutex); return callingThread == std::this_thread::get_id(); }
     void waitForEndOfCall() { std::unique_lock lock (mutex); callEnded.wait (lock, [this] { return ! callingThread.has_value(); }); }
     std::function<void()> takeNextStep();
     std::deque<std::function<void()>> cancelSteps();

@@ -257,7 +257,7 @@ std::string nodeMessage (const std::string& path, const std::string& content, No
 }
 
 // An object that has each record under its number, from "1" on.
-json::Object numbered (const std::vector<json::Value>& records)
+json::Object keyedByNumber (const std::vector<json::Value>& records)
 {
     json::Object recordsByNumber;
     for (size_t i = 0; i < records.size(); ++i)

@@ -70,7 +70,7 @@ std::string successAnswer();                             // {"code":200,"msg":"æ
 std::string dataAnswer (const json::Value& data);        // {"code":200,"data":...}
 std::string refusal (int code, const std::string& message);
 inline double rounded (double figure) { return std::round (100 * figure) / 100; }           // to two decimals
-json::Object numbered (const std::vector<json::Value>& records);         // {"1":...,"2":...}
+json::Object keyedByNumber (const std::vector<json::Value>& records);         // {"1":...,"2":...}
 
 // Makes a record of each entry, the newest first. The exchange keeps such lists with the oldest entry first.
 template <typename List, typename MakeRecord> json::Array newestFirst (const List& list, MakeRecord makeRecord)

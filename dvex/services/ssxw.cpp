@@ -13,7 +13,7 @@ static json::Object headlines (const Library& library)
     for (const auto& article : library.articles.latest (market::Subject::news, 0, count).articles)
         records.push_back (json::Object { { "gpdm", article.code }, { "xwrq", market::compactDateText (article.time) },
                                           { "xwbt", article.title }, { "url", article.link } });
-    return numbered (records);
+    return keyedByNumber (records);
 }
 
 static Feed news { "ssxw", [] (Library& library, const Arguments& subscription, CheckTimes times)

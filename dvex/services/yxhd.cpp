@@ -19,7 +19,7 @@ std::string showToAllUsers (const std::vector<json::Value>& shownPictures)
 {
     json::Object answer;
     for (const auto* level : levelNames)
-        answer.add (level, service::numbered (shownPictures));
+        answer.add (level, service::keyedByNumber (shownPictures));
     return answer.text();
 }
 }

@@ -57,14 +57,14 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Answers with all limit-ups of today. From then on, new ones are pushed to the program.
-    void answer (const char* request, JsonCallback callback)
+    // Sends the program all shares that reached their upper price limit today, or the sectors of these shares. Later pushes bring only what is new.
+    void sendAll (const char* request, JsonCallback callback)
     {
-        service::answer (request, {}, std::move (callback), [this] (service::Library& library)
+        service::answer (request, service::Arguments(), std::move (callback), [this] (service::Library& library)
         {
             const auto today = library.limitUps.today();
             beginPushesAfter (today);
-            return service::numbered (recordsOfAll (*today)).text();
+            return service::keyedByNumber (recordsOfAll (*today)).text();
         });
     }
 
@@ -83,13 +83,13 @@ private:
     void pushNew (service::Library& library)
     {
         const auto present = library.limitUps.today();
-        const auto former = replaceCheckedDay (present);
+        const auto former = replaceCheckedDay (present); // returns what was checked before; null: there was no check yet
         const bool isFirstCheck = former == nullptr, isUnchanged = former == present;
         if (isFirstCheck || isUnchanged)
             return;
         const auto records = findNew (*former, *present);
         if (! records.empty())
-            feed.pushToAllSubscribers (service::nodeMessage (path, service::numbered (records).text()));
+            feed.pushToAllSubscribers (service::nodeMessage (path, service::keyedByNumber (records).text()));
     }
 
     // Has the first push leave out what the program knows. Only a first answer counts: after others, the next push would lack what was new in them.
@@ -111,10 +111,10 @@ private:
 LimitUpFeed shares { "ztzb", "/ztzb/stock", newEvents }, sectors { "ztzb::list", "/ztzb/block", newSectors };
 }
 
-void limitUpShares::get (JsonCallback callback) { shares.answer ("ztzb::get", std::move (callback)); }
+void limitUpShares::get (JsonCallback callback) { shares.sendAll ("ztzb::get", std::move (callback)); }
 void limitUpShares::subscribe (JsonCallback callback) { shares.subscribe (std::move (callback)); }
 void limitUpShares::unsubscribe() { shares.unsubscribe(); }
 
-void limitUpShares::getList (JsonCallback callback) { sectors.answer ("ztzb::getList", std::move (callback)); }
+void limitUpShares::getList (JsonCallback callback) { sectors.sendAll ("ztzb::getList", std::move (callback)); }
 void limitUpShares::subscribeUpdate (JsonCallback callback) { sectors.subscribe (std::move (callback)); }
 void limitUpShares::unsubscribeUpdate() { sectors.unsubscribe(); }

@@ -139,9 +139,8 @@ void cloudWatchLists::remove (const std::string& userId, const std::string& list
 // Renames a watch list of the user, unless another of his lists has the new name.
 void cloudWatchLists::rename (const std::string& userId, const std::string& encodedNewName, const std::string& encodedOldName, JsonCallback callback)
 {
-    const auto newName = runtime::decoded (encodedNewName), oldName = runtime::decoded (encodedOldName);
     changeWatchLists ("zxg::rename", { userId, encodedNewName, encodedOldName }, std::move (callback),
-                      [newName, oldName] (WatchLists& lists, const std::string&)
+                      [oldName = runtime::decoded (encodedOldName)] (WatchLists& lists, const std::string& newName)     // newName is decoded already
     {
         const auto list = find (lists, oldName);
         if (list == lists.end())
@@ -154,11 +153,12 @@ void cloudWatchLists::rename (const std::string& userId, const std::string& enco
 }
 
 // Replaces the codes in a watch list of the user. If he has no list of this name, he gets one.
-void cloudWatchLists::replace (const std::string& userId, const std::string& list, const std::vector<std::string>& codes, JsonCallback callback)
+void cloudWatchLists::replace (const std::string& userId, const std::string& rawName, const std::vector<std::string>& codes, JsonCallback callback)
 {
-    changeWatchLists ("zxg::replace", { userId, list, runtime::joined (codes, ",") }, std::move (callback), [codes] (auto& ownLists, auto& listName)
+    changeWatchLists ("zxg::replace", { userId, rawName, runtime::joined (codes, ",") }, std::move (callback),
+                      [codes] (WatchLists& listsOfUser, const std::string& decodedName)
     {
-        findOrAdd (ownLists, listName).codes = codes;
+        findOrAdd (listsOfUser, decodedName).codes = codes;
         return successAnswer();
     });
 }
