@@ -141,7 +141,7 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
     return leads;
 }
 
-// How far the shares of research papers were ahead of the index on average, day by day, as long as this is known for half of them, and for 4.
+// How far the papers' shares were ahead of the index on average, day by day. Each average needs at least 4 papers, and half of those with a result.
 json::Object averageLeadsOverIndex (const std::vector<Paper>& papers)
 {
     const auto enoughPapers = std::max<int64_t> (4, std::ranges::count_if (papers, &Paper::hasResult) / 2);
