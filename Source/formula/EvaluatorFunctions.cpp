@@ -58,13 +58,13 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
              .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
 
-// The first bar for which VALUEWHEN (condition, data) has a result. If the condition is met before the data begins, the result begins with the data.
+// The first bar for which VALUEWHEN (condition, data) has a result. Until the condition is first met, the result is 0, even if data is missing.
 int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
 {
     for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
         if (isConditionTrue (condition.values[bar]))
-            return data.firstValid;
-    return condition.firstValid;                         // until the condition is met, the result is 0, which needs no data
+            return data.firstValid;                      // the condition is met, but there is no data yet
+    return condition.firstValid;                         // no result needs missing data
 }
 
 // The arguments of OPTION (type, days, price, strike, interest, volatility, dividend) that may be series.
@@ -171,7 +171,7 @@ Value Evaluator::callBound (int id, Arguments arguments)
     return arguments[0].isValidSeries() ? arguments[0].series->firstValid + 1.0 : 0.0;
 }
 
-// RAND (N): a random whole number from 1 to N, whose sign doesn't count.
+// RAND (N): a random whole number from 1 to N. If N is negative, its minus sign is ignored.
 Value Evaluator::callRandom (int, Arguments arguments)
 {
     thread_local std::minstd_rand generator { std::random_device {}() };
@@ -186,7 +186,7 @@ Value Evaluator::callSystemValue (int, Arguments arguments)
     return dataSource != nullptr ? dataSource->getSystemValue (static_cast<int> (type)) : 0.0;
 }
 
-// Estimates from past trades what the owners of a share have paid for it (COST), or how many of them have a profit (WINNER).
+// COST (percent) estimates the price below which so many percent of all shares were bought. WINNER (price) estimates which part was bought below it.
 Value Evaluator::callCostOrWinner (int id, Arguments arguments)
 {
     if (arguments[0].isInvalidSeries())
@@ -257,21 +257,21 @@ void Evaluator::makeOwnSeries (Value& value)
 {
     finishComputing (value);
     convertToSeries (value);
-    if (value.series != nullptr)
+    if (value.series != nullptr)                         // null for texts, and for data that is missing
         value.series = copyIfShared (value.series);
 }
 
-// IF (condition, yes, no): chooses between two series for each bar. If there are texts, or only numbers, the latest condition decides.
+// IF (condition, yes, no): chooses for each bar. A text can only be chosen for all bars at once: the condition at the last bar decides.
 Value Evaluator::callIf (int id, Arguments arguments)
 {
     auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
-    const bool hasTexts = yes.isText() || no.isText(), hasOnlyNumbers = std::ranges::all_of (arguments, &Value::isNumber);
-    if (hasTexts || hasOnlyNumbers)
+    const bool isSameForAllBars = yes.isText() || no.isText() || std::ranges::all_of (arguments, &Value::isNumber);
+    if (isSameForAllBars)
         return isConditionTrue (getLatest (condition)) ? std::move (yes) : std::move (no);
     return chooseForEachBar (id, arguments);
 }
 
-// Chooses between two series for each bar, as IF (condition, yes, no). Either of them may be empty, but not the condition.
+// Chooses between two series for each bar, as IF (condition, yes, no). `yes` and `no` may be series without values.
 Value Evaluator::chooseForEachBar (int id, Arguments arguments)
 {
     for (auto& argument : arguments)
@@ -280,13 +280,11 @@ Value Evaluator::chooseForEachBar (int id, Arguments arguments)
     if (! condition.isValidSeries())
         return Value::makeInvalidSeries();
     const KernelInput conditionInput = toKernelInput (condition);
-    const KernelInput emptyInput { .values = conditionInput.values, .firstValid = barCount };            // IF reads the values, but never uses them
-    KernelCall call { .argument1 = conditionInput, .argument2 = emptyInput, .argument3 = emptyInput };
-    if (yes.isValidSeries())
-        call.argument2 = toKernelInput (yes);
-    if (no.isValidSeries())
-        call.argument3 = toKernelInput (no);
-    return computeSeries (*findKernel (id, Shape::threeSeries), call);
+    // Stands for a series without values: the kernel reads its numbers, but no result uses those before firstValid.
+    const KernelInput missingSeries { .values = conditionInput.values, .firstValid = barCount };
+    const auto getInput = [&] (const Value& series) { return series.isValidSeries() ? toKernelInput (series) : missingSeries; };
+    return computeSeries (*findKernel (id, Shape::threeSeries),
+                          { .argument1 = conditionInput, .argument2 = getInput (yes), .argument3 = getInput (no) });
 }
 
 // RANGE (X, A, B): 1 if X lies between A and B, else 0. BETWEEN (X, A, B): the same, but A may also be the larger one.
@@ -308,14 +306,14 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Finds where prices turn, as ZIG (CLOSE, 5) does. A number can choose the prices: ZIG (3, 5). PEAK and others need turns of at least 1.
+// Finds where prices turn, as in ZIG (CLOSE, 5). The first argument may also be a number that stands for prices: ZIG (3, 5) means the same.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
     if (arguments[0].isNumber())
         return findTurnsOfChosenPrices (id, arguments);
     const int smallestTurn = toCount (arguments[1].number).value_or (0);
-    const bool isZigzag = arguments.size() == 2;         // PEAK and others have three arguments
-    if (smallestTurn < 1 && ! isZigzag)
+    const bool isZigzag = arguments.size() == 2;         // all others have three, as PEAK (CLOSE, 5, 1)
+    if (! isZigzag && smallestTurn < 1)                  // only zigzag lines may have smaller turns
         return Value::makeInvalidSeries();
     return computeForAllBars (id, arguments);
 }
@@ -337,18 +335,18 @@ Value Evaluator::findTurnsOfChosenPrices (int id, Arguments arguments)
         case 4:  prices = getPrices ("LOW"); secondPrices = getPrices ("HIGH"); break;
         default: return Value::makeInvalidSeries();
     }
-    KernelCall call = makeKernelCall (arguments);        // passes smallestTurn on as argument2
-    call.argument1 = { .values = prices };
-    call.argument4 = { .values = secondPrices };         // where the kernel expects them, or null
+    KernelCall call = makeKernelCall (arguments);        // argument1 is the formula's first argument, argument2 its second, and so on
+    call.argument1 = { .values = prices };               // instead of the number that chose them
+    call.argument4 = { .values = secondPrices };         // unused until here, as formulas give at most three arguments
     return runKernel (*kernel, call);
 }
 
-// SAR (length, step, limit): a price that follows the trend, or with SARTURN the bars at which the trend turns.
+// SAR (length, step, limit): a price that follows the trend, or with SARTURN the bars at which the trend turns. A trend takes at least two bars.
 Value Evaluator::callParabolic (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return Value::makeInvalidSeries();
-    // A kernel has four inputs, each with room for a series and a number. Two series and three numbers only fit if they share inputs.
+    // A kernel has only four inputs, but each can hold a series and a number. So the highs come with the length, and the lows with the step.
     const KernelInput highsAndLength { .values = getPrices ("HIGH"), .number = arguments[0].number };
     const KernelInput lowsAndStep { .values = getPrices ("LOW"), .number = arguments[1].number }, limit { .number = arguments[2].number };
     return runKernel (*findKernel (id, Shape::threeNumbers), { .argument1 = highsAndLength, .argument2 = lowsAndStep, .argument3 = limit });
@@ -367,7 +365,7 @@ Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
     return { .values = all.values.subspan (skippedCount, count), .firstNumber = first };
 }
 
-// The elements of an array, or the values of a series from its first one on, for the caller to change. Formulas number elements and bars from 1.
+// The elements of an array, or the values of a series without the bars before its first value. The caller may change them.
 Evaluator::Elements Evaluator::getAllElements (Variable& variable)
 {
     if (variable.isArray)
@@ -378,7 +376,7 @@ Evaluator::Elements Evaluator::getAllElements (Variable& variable)
     makeOwnSeries (variable.value);
     const int firstBar = variable.value.series->firstValid;
     const auto values = getValuesOfBars (variable.value.series).subspan (static_cast<size_t> (firstBar));
-    return { .values = values, .firstNumber = firstBar + 1 };
+    return { .values = values, .firstNumber = firstBar + 1 };        // formulas count bars from 1
 }
 
 // SORT (X, A, B, D): sorts the elements A to B of an array or series, downwards unless D is 0. Gives their number.

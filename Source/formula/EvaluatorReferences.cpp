@@ -21,13 +21,13 @@ constexpr bool isWithinDay (int period) { return period >= minuteBars && period 
 
 int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 3; return divideDown (daysSince1970 - firstSunday, 7); }
 
-// Numbers bars by their ends: bars of a minute by the minute, those of 5 to 60 minutes by five minutes, and longer ones by the day, week and so on.
+// Numbers the minutes, days, weeks and so on, and gives the number of the one in which a bar ends. Bars with the same number belong together.
 int64_t getPeriodNumber (int64_t endOfBar, int period)
 {
     if (period == minuteBars)
-        return divideDown (endOfBar, 60);                // each of these bars has a number of its own
-    if (isWithinDay (period))                            // bars of 5 to 60 minutes
-        return divideDown (endOfBar - 1, 300);           // the same number for bars that end at 9:31 and at 9:35
+        return divideDown (endOfBar, 60);                // 9:31 for the bar from 9:30 to 9:31: no other bar gets this number
+    if (isWithinDay (period))                            // 5 to 60 minutes: all these bars end at full five minutes, so it is enough to number those
+        return divideDown (endOfBar - 1, 300);           // minus 1, as 9:35 is the end of the five minutes from 9:30, not the start of the next ones
     const MarketTime date (endOfBar);
     switch (period)
     {
@@ -114,7 +114,7 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
             ++other;
         found.push_back (other);
         if (other != lastOther && getPeriodNumber (other->time, period) == periodNumber)
-            ++other;                                     // a bar with the same number is used only once
+            ++other;                                     // if the data has two bars for one period, each gets a bar of its own
     }
     return found;
 }
@@ -136,6 +136,7 @@ std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int peri
     for (const auto& bar : bars)
     {
         const int64_t periodNumber = getNumber (bar.time);
+        // Bars only tell when they end. For bars of five minutes, an hour that ends at 10:30 has begun at 9:35, the end of its first five minutes.
         while (begunCount < otherBars.size() && getNumber (getEndOfFirstPart (otherBars[begunCount], otherPeriod, period)) <= periodNumber)
             ++begunCount;
         latestBars.push_back (static_cast<int> (begunCount) - 1);
@@ -174,9 +175,9 @@ void Evaluator::loadReference (const Instruction& instruction)
 {
     if (stack.size() < instruction.argumentCount() || instruction.referenceIndex() >= formula->references.size())
         throw Failure { runFailed };
-    const auto parameters = takeParameters (stack, instruction.argumentCount());
+    const auto parameters = takeParameters (stack, instruction.argumentCount());         // only formulas use them
     const auto& source = formula->references[instruction.referenceIndex()];
-    Value result = Value::makeInvalidSeries();
+    Value result = Value::makeInvalidSeries();           // for references of any other kind, which never have values
     if (instruction.readsSecurity())
         result = getQuoteOrCapital (source.name, instruction.field());
     else if (instruction.readsFormula())
@@ -234,7 +235,7 @@ Value Evaluator::getQuote (const std::string& otherCode, int field)
 Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const double> arguments)
 {
     const auto otherFormula = findReferencedFormula (reference.formula);
-    if (! mayRead (*otherFormula))
+    if (! mayRead (*otherFormula))                       // the user's account has no right to this formula
         return {};
     Evaluator otherRun (dataSource, store);
     prepareRun (otherRun, reference.code, reference.period);
@@ -294,11 +295,11 @@ Value Evaluator::convertToOwnBars (const Series& output, const Evaluator& otherR
     auto series = makeSeries();
     if (! output->isValid())
         return series;
-    const auto latestBars = findLatestBars (*bars, period, *otherRun.bars, otherRun.period);
-    const auto firstWithValue = std::ranges::lower_bound (latestBars, output->firstValid);
-    const auto firstBar = static_cast<size_t> (firstWithValue - latestBars.begin());
-    for (size_t bar = firstBar; bar < latestBars.size(); ++bar)
-        series->values[bar] = output->getValue (latestBars[bar]);
+    const auto otherIndices = findLatestBars (*bars, period, *otherRun.bars, otherRun.period);       // for each own bar, the index of the other bar
+    const auto firstWithValue = std::ranges::lower_bound (otherIndices, output->firstValid);
+    const auto firstBar = static_cast<size_t> (firstWithValue - otherIndices.begin());
+    for (size_t bar = firstBar; bar < otherIndices.size(); ++bar)
+        series->values[bar] = output->getValue (otherIndices[bar]);
     setFirstBarWithValue (*series, static_cast<int> (firstBar));
     return series;
 }

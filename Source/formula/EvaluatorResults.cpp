@@ -55,19 +55,19 @@ bool canBeDrawn (const Value& value) { return value.isNumber() ? value.number !=
 
 }
 
-// Collects what charts show of a formula: its outputs, and what else it drew.
+// Collects in `results` what charts show of a formula: first its outputs, then its other drawings.
 void Evaluator::collectResults()
 {
     clearTemporaryValues();
     const auto ownVariables = getVariablesAfterParameters();
     for (size_t i = 0; i < ownVariables.size(); ++i)
-        if (isOutput (*formula, i))
+        if (isOutput (*formula, i))                      // the formula marks its outputs by their places among its variables
             addOutput (ownVariables[i]);
     for (size_t i = 0; i < ownVariables.size(); ++i)
         if (ownVariables[i].holdsDrawing() && ! isOutput (*formula, i))
             results.push_back (makeResult (ownVariables[i]));
     if (formula->formulaType == formula_types::trading)
-        completeSignals();
+        completeSignals();                               // sets how thick signals to buy or sell are drawn, and removes repeated ones
 }
 
 // Adds an output of the formula to the results, with the name and colour that the formula gives it.

@@ -11,7 +11,7 @@
 namespace {
 
 // A length or position that a formula gives, without its fraction. What is below 1 is 0.
-size_t toLength (double number) { return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0; }
+size_t toUnsigned (double number) { return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0; }
 
 // Whether a position is in the middle of a Chinese character, which takes two positions.
 bool isInsideCharacter (const std::string& text, size_t position)
@@ -49,7 +49,7 @@ Value Evaluator::callSecurityText (int id, Arguments)
 {
     if (findFunction (id)->name == "STKNAME")
         return security.name;
-    return security.code.empty() ? code : security.code;
+    return security.code.empty() ? code : security.code;             // `security` is empty if nothing is known about the security with this `code`
 }
 
 // STRCMP (A, B): -1 if A comes before B, 1 if A comes after B, 0 if they are equal. STRNCMP (A, B, N) compares the first N bytes, counted as in GBK.
@@ -59,7 +59,7 @@ Value Evaluator::callCompareTexts (int, Arguments arguments)
     const bool hasLength = arguments.size() == 3;
     if (hasLength)
     {
-        const size_t length = toLength (arguments[2].number);
+        const size_t length = toUnsigned (arguments[2].number);
         left = left.substr (0, fromGbkPosition (left, length));
         right = right.substr (0, fromGbkPosition (right, length));
     }
@@ -90,12 +90,12 @@ Value Evaluator::callPartOfText (int id, Arguments arguments)
 {
     const auto function = findFunction (id)->name;
     const std::string& text = arguments[0].text;
-    const size_t length = toLength (arguments.back().number), textLength = getGbkLength (text);
+    const size_t length = toUnsigned (arguments.back().number), textLength = getGbkLength (text);
     if (function == "STRLEFT")
         return getPart (text, 0, length);
     if (function == "STRRIGHT")
         return getPart (text, textLength - std::min (length, textLength), length);
-    return getMiddle (text, toLength (arguments[1].number), length);
+    return getMiddle (text, toUnsigned (arguments[1].number), length);
 }
 
 // STRLEN (S): the length of a text, counted as in GBK, where a Chinese character takes two.
@@ -110,7 +110,7 @@ Value Evaluator::callNumberToText (int, Arguments arguments)
     const double number = value.getLastNumber();
     if (number == invalidValue || ! std::isfinite (number))
         return std::string();
-    const auto decimals = static_cast<int> (std::min<size_t> (toLength (arguments[1].number), 10));
+    const auto decimals = static_cast<int> (std::min<size_t> (toUnsigned (arguments[1].number), 10));
     std::array<char, 400> digits;                        // the largest number has 309 before its point
     const auto end = std::to_chars (digits.data(), digits.data() + digits.size(), number, std::chars_format::fixed, decimals).ptr;
     return std::string (digits.data(), end);
@@ -127,16 +127,16 @@ Value Evaluator::callTextToNumber (int, Arguments arguments)
     return std::isfinite (number) ? number : 0.0;
 }
 
-// STRFIND (text, part, position): searches a text for a part, from a position on. Gives the part's position, counted from 1, or 0 if it isn't found.
+// STRFIND (text, part, position): where a text contains a part, from a position on; 0 if nowhere. Positions start at 1, Chinese characters take two.
 Value Evaluator::callFindText (int, Arguments arguments)
 {
     const std::string &text = arguments[0].text, &part = arguments[1].text;
-    const size_t firstPosition = std::max<size_t> (toLength (arguments[2].number), 1);
+    const size_t firstPosition = std::max<size_t> (toUnsigned (arguments[2].number), 1);
     const size_t positionAfterEnd = getPositionOfByte (text, text.size());
     if (firstPosition > positionAfterEnd)
         return 0.0;
-    const size_t found = text.find (part, getByteAtPosition (text, firstPosition));
-    return found != std::string::npos ? static_cast<double> (getPositionOfByte (text, found)) : 0.0;
+    const size_t foundByte = text.find (part, getByteAtPosition (text, firstPosition));
+    return foundByte != std::string::npos ? static_cast<double> (getPositionOfByte (text, foundByte)) : 0.0;
 }
 
 // INDINOTE (NAME, ...): the description of a formula.

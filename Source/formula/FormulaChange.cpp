@@ -43,7 +43,7 @@ bool FormulaChange::write (std::initializer_list<Writer> writers)
     return true;
 }
 
-// Restores all formulas and groups. Other threads read names without the lock, so as few as possible are written.
+// Restores all formulas and groups as they were before the change.
 void FormulaChange::takeBack()
 {
     isFinished = true;
@@ -53,7 +53,7 @@ void FormulaChange::takeBack()
     for (const auto& former : formerStates)
     {
         auto& formula = *former.formula;
-        if (formula.getName() != former.name)
+        if (formula.getName() != former.name)         // a name that is still the same isn't written, as other threads may be reading it
             formula.setName (former.name);
         if (formula.getGroupText() != former.groupText)
             formula.setGroupText (former.groupText);

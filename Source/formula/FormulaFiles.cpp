@@ -188,7 +188,7 @@ void CFormulaMgr::readCustomParams (ArchiveReader& archive)
             if (formula != nullptr)
                 setUserValue (*formula, name, value);
             else
-                paramsOfMissingAtStart[formulaName].emplace_back (name, value);
+                paramsOfMissingFormulas[formulaName].emplace_back (name, value);
         }
     }
 }
@@ -217,14 +217,14 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
 
 bool CFormulaMgr::saveCustomFormulas() { return writeFormulaFile (pathOf (customFile)); }
 
-// The names in the user's list of common formulas, also of those that are missing. Some that were missing at the start may have come back.
+// The names in the user's list of common formulas. It keeps the names of missing formulas, as these may come back.
 std::vector<std::string> CFormulaMgr::getCommonNames() const
 {
     std::vector<std::string> names;
     for (const auto& formula : collectCommonFormulas())
         names.push_back (formula->getName());
     for (const auto& name : commonMissingAtStart)
-        if (getFormula (name) == nullptr)
+        if (getFormula (name) == nullptr)             // still missing. The first loop has dealt with all formulas that exist
             names.push_back (name);
     return names;
 }
@@ -248,8 +248,8 @@ bool CFormulaMgr::saveCommonFormulas()
 CFormulaMgr::ParamsOfFormulas CFormulaMgr::getCustomParams() const
 {
     ParamsOfFormulas customParams;
-    for (const auto& [name, params] : paramsOfMissingAtStart)
-        if (getFormula (name) == nullptr)             // the formula is still missing
+    for (const auto& [name, params] : paramsOfMissingFormulas)
+        if (getFormula (name) == nullptr)             // the formula hasn't come back since the program started
             customParams[name] = params;
     for (const auto& formula : collect ([] (auto& candidate) { return candidate.changed; }))
     {

@@ -46,7 +46,7 @@ static std::unique_ptr<CFormulaMgr> takeInstanceAtEnd()
 {
     const std::lock_guard lock (instanceMutex);
     isProgramEnding = true;
-    availableInstance = nullptr;                      // the same pointer, which other threads read without the mutex
+    availableInstance = nullptr;                      // the copy of `instance` that other threads read without the mutex
     return std::move (instance);
 }
 
@@ -56,7 +56,7 @@ void CFormulaMgr::deleteInstance() { takeInstanceAtEnd().reset(); }
 CFormulaMgr::CFormulaMgr (std::string folderToUse) : folder (std::move (folderToUse))
 {
     using namespace formula_types;
-    for (const int id : { indicator, selection, trading, candleColours, house })
+    for (const int id : { indicator, selection, trading, candleColours, house })         // house: formulas of the program's own services
         groupTree[id] = { id, getGroupName (id), {} };
 }
 
@@ -107,18 +107,18 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
     const std::string word = toUpperAscii (keyword);
     auto found = amongAllFormulas ? getAllFormulas() : collectCommonFormulas();
     std::erase_if (found, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (word) == std::string::npos; });
-    const auto listedHouseIndicators = getListedFormulas();       // the formulas of the program's own services, except for hidden ones
-    const auto isListed = [&] (auto& formula) { return std::ranges::find (listedHouseIndicators, formula) != listedHouseIndicators.end(); };
-    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && ! isListed (formula); });
+    const auto visible = getListedFormulas();         // house indicators (formulas of the program's own services) that aren't hidden
+    const auto isHidden = [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (visible, formula) == visible.end(); };
+    std::erase_if (found, isHidden);
     std::ranges::stable_sort (found, {}, [] (auto& formula) { return formula->getName().size(); });
     return found;
 }
 
-// The formulas of the program's own services, called house indicators, except for those that the services hide.
+// The formulas of the program's own services, except for hidden ones.
 CFormulaMgr::Formulas CFormulaMgr::getListedFormulas() const
 {
     Formulas result;
-    for (const auto& record : formulaIdRecords)
+    for (const auto& record : formulaIdRecords)       // one for each formula of the services
         if (! record.hidden)
             if (auto formula = getFormula (record.formulaName))
                 result.push_back (std::move (formula));
@@ -252,7 +252,7 @@ bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& 
     return true;
 }
 
-// The groups that the formula manager shows below a category. House indicators, the formulas of the program's own services, have none.
+// The groups that the formula manager shows below a category. House indicators, made by the program's own services, have no group.
 std::vector<std::string> CFormulaMgr::getTreeItems (int categoryId) const
 {
     const auto category = groupTree.find (categoryId);
@@ -279,12 +279,12 @@ bool CFormulaMgr::addTreeItem (const std::string& item, int categoryId)
     return true;
 }
 
-// Removes a group of formulas from the tree in the formula manager.
-bool CFormulaMgr::removeTreeItem (const std::string& item, int categoryId)
+// Removes a group from a category of the formula manager. False if there is no such group.
+bool CFormulaMgr::removeTreeItem (const std::string& group, int categoryId)
 {
-    const auto items = getTreeItems (categoryId);
-    const bool exists = std::ranges::find (items, item) != items.end();
+    const auto groups = getTreeItems (categoryId);    // the stored groups, and others that are only named by a formula
+    const bool exists = std::ranges::find (groups, group) != groups.end();
     if (exists)
-        std::erase (groupTree[categoryId].items, item);
+        std::erase (groupTree[categoryId].items, group);       // items: the names of the stored groups
     return exists;
 }

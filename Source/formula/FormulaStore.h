@@ -80,7 +80,7 @@ public:
 
     std::vector<std::string> getTreeItems (int categoryId) const;
     bool addTreeItem (const std::string& item, int categoryId);
-    bool removeTreeItem (const std::string& item, int categoryId);
+    bool removeTreeItem (const std::string& group, int categoryId);
     bool renameTreeItem (const std::string& from, const std::string& to, int id) { return removeTreeItem (from, id) && addTreeItem (to, id); }
 
     std::function<void()> onFormulasChanged;          // after a change by the user
@@ -114,6 +114,6 @@ private:
     std::map<std::string, std::shared_ptr<const CFormula>> shippedFormulas;                   // by shipped name; text and parameters never change
     mutable std::set<std::string> damagedFiles;       // not replaced yet
     std::set<std::string> commonMissingAtStart;       // what the user set for formulas that aren't there: they may come back
-    ParamsOfFormulas paramsOfMissingAtStart;
+    ParamsOfFormulas paramsOfMissingFormulas;
     bool isLoaded = false, allRead = true;
 };

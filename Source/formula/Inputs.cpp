@@ -111,14 +111,14 @@ size_t skipLineEnd (const std::string& text, size_t place)
     return text.compare (place, 1, "\n") == 0 ? place + 1 : place;
 }
 
-// Erases an INPUT statement, and its line if nothing else stands there.
+// Erases an INPUT statement with its semicolon. If it has a line of its own, the line end is erased, too.
 void eraseStatement (std::string& source, const Declaration& declaration)
 {
-    const size_t start = declaration.start, semicolon = source.find (';', declaration.end);
+    const size_t start = declaration.start, semicolon = source.find (';', declaration.end);       // there may be blanks before it
     size_t end = semicolon == std::string::npos ? source.size() : semicolon + 1;
     const bool startsLine = start == 0 || source[start - 1] == '\n';
     if (startsLine)
-        end = skipLineEnd (source, end);
+        end = skipLineEnd (source, end);              // changes nothing if more text follows in this line
     source.erase (start, end - start);
 }
 
@@ -171,13 +171,13 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
 }
 
 // Turns 1.0000008 into 1.
-static double removeTinyFraction (double value) { return std::abs (value - std::trunc (value)) < 1e-6 ? std::trunc (value) : value; }
+static double removeFractionBelowMillionth (double value) { return std::abs (value - std::trunc (value)) < 1e-6 ? std::trunc (value) : value; }
 
 // Writes a parameter's value as the user has typed it, with at most six decimal places: 0.1 for the stored 0.100000001.
 std::string formatParamValue (double stored)
 {
     const double typed = getNumberAsTyped (static_cast<float> (stored));
-    std::string text = std::to_string (removeTinyFraction (typed));       // 1.0000008 becomes 1. to_string would round it up to 1.000001
+    std::string text = std::to_string (removeFractionBelowMillionth (typed));        // without this, 1.0000008 would be rounded up to 1.000001
     text.erase (text.find_last_not_of ('0') + 1);
     if (text.ends_with ('.'))
         text.pop_back();

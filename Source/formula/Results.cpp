@@ -9,11 +9,11 @@ void CDataArray::fill (double value)
     firstValid = 0;
 }
 
-// Sets for how many bars there are values, and where the valid ones begin. If `first` isn't one of these bars, none is. The storage never shrinks.
+// Sets for how many bars there are values, and which is the first valid one. If there is no bar `first`, no value is valid.
 void CDataArray::setSize (int newSize, int first)
 {
     newSize = std::max (newSize, 0);
-    if (values.size() < static_cast<size_t> (newSize))
+    if (values.size() < static_cast<size_t> (newSize))               // the storage never shrinks
         values.resize (static_cast<size_t> (newSize));
     size = newSize;
     firstValid = first >= 0 && first < newSize ? first : -1;

@@ -95,12 +95,12 @@ Token Scanner::next()
     return token;
 }
 
-// Reads the name of a function, variable or keyword, up to a sign or blank. The token has it in capitals: upper and lower case don't matter.
+// Reads the name of a function, variable or keyword, up to a sign or blank, also a wide Chinese one. The token has it in capitals.
 void Scanner::readName (Token& token)
 {
     const size_t start = position;
-    const auto isAtSpecialBlank = [this] { return getSpecialBlankLength (source.substr (position)) > 0; };
-    while ((isNameCharacter (peek()) || isDigit (peek())) && ! isAtSpecialBlank())       // wide blanks have bytes like those of Chinese letters
+    const auto isAtWideBlank = [this] { return getSpecialBlankLength (source.substr (position)) > 0; };       // isNameCharacter accepts wide blanks
+    while ((isNameCharacter (peek()) || isDigit (peek())) && ! isAtWideBlank())
         advance();
     token.word = toUpperAscii (source.substr (start, position - start));
     token.kind = getGbkLength (token.word) > maxNameLength ? Token::longName : Token::name;       // a Chinese character counts as two

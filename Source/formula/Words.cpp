@@ -81,7 +81,7 @@ int getLineStyle (std::string_view word)
 // The colour with this name, such as RED or FF66CC. What can't be read is black.
 int getColour (std::string_view name)
 {
-    constexpr int notFound = 0;
+    constexpr int notFound = 0;                       // not a colour: black is 1 here, as 0 has a special meaning for trading signals
     const int namedColour = find (colours, name, notFound);
     if (namedColour != notFound)
         return namedColour;

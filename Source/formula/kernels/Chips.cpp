@@ -7,7 +7,7 @@ namespace {
 // Single precision: with more digits, results would change in their last ones.
 constexpr double smallestWidth = 0.01f, largestTurnover = 0.99f, nearlyAll = 0.9999f, smallestPercent = 0.0001f, largestPercent = 99.99f;
 
-// Guesses how many shares of a security exist: a hundredth of those that were traded at its last 220 bars.
+// Guesses how many shares of a security exist, as if each of them had been traded 100 times in the last 220 bars.
 double estimateShareCount (std::span<const v1::HisQuote> bars)
 {
     double shareCount = 0;
@@ -52,12 +52,12 @@ bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 // The lowest bucket whose price isn't below this one. If only a tenth of a bucket is missing, that still counts as the same price.
 int Winner_Calc::findBucketFrom (double price) const { return toWholeBuckets ((price - lowestPrice) / bucketWidth + 0.9); }
 
-// Gives the part of all shares that was traded at a bar to new owners, who have paid its prices. All former owners keep the same part of theirs.
+// Updates at which prices the shares were bought (`holdings`): the same part of those from every price is sold, and then counts at this bar's prices.
 void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
 {
     const double tradedPart = getTradedPart (static_cast<double> (bar.volume), shareCount), keptPart = 1 - tradedPart;
-    for (int bucket = lowestBucket; bucket <= highestBucket; ++bucket)
-        holdings[static_cast<size_t> (bucket)] *= keptPart;
+    for (int bucket = lowestUsedBucket; bucket <= highestUsedBucket; ++bucket)
+        holdings[static_cast<size_t> (bucket)] *= keptPart;          // a bucket is a small range of prices
     totalHoldings *= keptPart;
     addHoldings (bar, tradedPart);
 }
@@ -71,20 +71,20 @@ void Winner_Calc::addHoldings (const v1::HisQuote& bar, double newHoldings)
     for (int bucket = first; bucket < end; ++bucket)
         holdings[static_cast<size_t> (bucket)] += newHoldings / bucketsOfBar;
     totalHoldings += newHoldings;
-    lowestBucket = std::min (lowestBucket, first);
-    highestBucket = std::max (highestBucket, end - 1);
+    lowestUsedBucket = std::min (lowestUsedBucket, first);
+    highestUsedBucket = std::max (highestUsedBucket, end - 1);
 }
 
 // WINNER: which part of all shares was bought at this price or below, from 0 to 1. It is 1 only if all were.
 double Winner_Calc::getWinner (double price) const
 {
     const double bucketOfPrice = (price - lowestPrice) / bucketWidth;
-    if (areAllBoughtBelow (bucketOfPrice))
+    if (areAllBoughtBelow (bucketOfPrice))            // also if no shares were traded yet, whatever the price is
         return 1;
     if (std::isnan (price) || price < lowestPrice)
         return 0;
     double boughtBelow = 0;
-    for (int bucket = lowestBucket; bucket <= static_cast<int> (bucketOfPrice); ++bucket)
+    for (int bucket = lowestUsedBucket; bucket <= static_cast<int> (bucketOfPrice); ++bucket)
         boughtBelow += holdings[static_cast<size_t> (bucket)];
     return std::min (boughtBelow / totalHoldings, nearlyAll);
 }
@@ -103,14 +103,14 @@ double Winner_Calc::findPrice (double wantedSum, int firstBucket, int step) cons
 {
     double sum = 0;
     int bucket = firstBucket;
-    for (; bucket >= lowestBucket && bucket <= highestBucket; bucket += step)
+    for (; bucket >= lowestUsedBucket && bucket <= highestUsedBucket; bucket += step)
     {
         const double holdingsHere = holdings[static_cast<size_t> (bucket)];
         sum += holdingsHere;
         if (sum > wantedSum)
         {
-            const double partTooMuch = (sum - wantedSum) / holdingsHere;
-            return getPrice (bucket - step * partTooMuch);       // a bucket's holdings count as spread evenly from the previous price to its own
+            const double partTooMuch = (sum - wantedSum) / holdingsHere;         // the wanted sum was reached this part of a step earlier
+            return getPrice (bucket - step * partTooMuch);
         }
     }
     return getPrice (bucket);                         // if all holdings are too few: the next price beyond them

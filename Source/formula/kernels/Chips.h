@@ -13,16 +13,16 @@ public:
 
 private:
     bool layOutBuckets (std::span<const v1::HisQuote> bars);
-    void emptyBuckets() { holdings.fill (0); totalHoldings = 0; lowestBucket = bucketCount; highestBucket = -1; }
+    void emptyBuckets() { holdings.fill (0); totalHoldings = 0; lowestUsedBucket = bucketCount; highestUsedBucket = -1; }
     void addTrades (const v1::HisQuote& bar, double shareCount);
     void addHoldings (const v1::HisQuote& bar, double newHoldings);
     static int toWholeBuckets (double buckets) { return buckets > 0 ? static_cast<int> (std::min (buckets, bucketCount - 1.0)) : 0; }
     int findBucketFrom (double price) const;
     double getCost (double percent) const;
     double findPrice (double wantedSum, int firstBucket, int step) const;
-    double findPriceUpwards (double wantedSum) const { return findPrice (wantedSum, lowestBucket, 1); }
-    double findPriceDownwards (double wantedSum) const { return findPrice (wantedSum, highestBucket, -1); }
-    bool areAllBoughtBelow (double bucket) const { return totalHoldings < smallestNonZero || bucket >= highestBucket; }
+    double findPriceUpwards (double wantedSum) const { return findPrice (wantedSum, lowestUsedBucket, 1); }
+    double findPriceDownwards (double wantedSum) const { return findPrice (wantedSum, highestUsedBucket, -1); }
+    bool areAllBoughtBelow (double bucket) const { return totalHoldings < smallestNonZero || bucket >= highestUsedBucket; }
     double getWinner (double price) const;
     double getPrice (double bucket) const { return bucket * bucketWidth + lowestPrice; }
 
@@ -30,5 +30,5 @@ private:
     std::array<double, bucketCount> holdings {};      // each bucket stands for a price, see getPrice: which part of the shares was bought there
     double lowestPrice = 0, bucketWidth = 0;          // prices
     double totalHoldings = 0;
-    int lowestBucket = 0, highestBucket = 0;          // with holdings
+    int lowestUsedBucket = 0, highestUsedBucket = 0;  // with holdings
 };
