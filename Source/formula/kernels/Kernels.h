@@ -76,10 +76,10 @@ inline bool isPositive (double number) { return number > smallestNonZero; }
 // Whether a condition such as that of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
 inline bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001; }
 
-// Makes a whole number of one that a formula has computed, which may be a little too small: 4.9999 becomes 5, and -0.05 becomes 0.
+// Rounds down to a whole number, but up if at most 0.1 is missing: 4.9 becomes 5, and -0.1 becomes 0. Below -0.1 there is no result.
 inline std::optional<int> toCount (double number)
 {
-    constexpr float tolerance = 0.1f;                 // as a float, it is slightly more than 0.1: so 4.9 becomes 5 in spite of rounding errors
+    constexpr float tolerance = 0.1f;                 // as a float, this is slightly more than 0.1, so that 4.9 + tolerance is never just below 5
     if (! std::isfinite (number) || number < -0.1)
         return {};
     return static_cast<int> (std::min (number + tolerance, 1e9));

@@ -49,8 +49,8 @@ FirstResultBar filterAlternately (const KernelCall& call)
     return a.firstValid;
 }
 
-// The first bar at which IF (condition, A, B) has a result. If the condition chooses a series that hasn't begun, results begin with it.
-FirstResultBar findFirstChoice (const KernelCall& call)
+// Where the results of IF (condition, A, B) begin. They mustn't have gaps: if a series is chosen before it has begun, all results begin with it.
+FirstResultBar findFirstResultOfIf (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
     const int firstBarOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
@@ -63,16 +63,16 @@ FirstResultBar findFirstChoice (const KernelCall& call)
     return firstResult;
 }
 
-// IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B. Reading both each time is faster.
+// IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B.
 FirstResultBar choose (const KernelCall& call)
 {
     const double *condition = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
-    const int firstResult = findFirstChoice (call);
+    const int firstResult = findFirstResultOfIf (call);
     double* out = call.out;
     VECTORISE_LOOP
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        const double valueOfA = a[bar], valueOfB = b[bar];
+        const double valueOfA = a[bar], valueOfB = b[bar];                       // reading both is faster, though only one is needed
         out[bar] = isConditionTrue (condition[bar]) ? valueOfA : valueOfB;
     }
     return firstResult;
@@ -128,17 +128,17 @@ bool wasTrueBetween (double barA, double barB, const KernelCall& call, const Val
     return falseValues.count (earlier, later) == 0;
 }
 
-// LAST (X, A, B): 1 where the condition X was true from A bars ago to B bars ago, else 0. If B is 0, from the first bar to A bars ago.
+// LAST (X, A, B): 1 where the condition X was true at all bars from A bars ago to B bars ago, else 0. If B is 0, it stands for the first bar.
 FirstResultBar last (const KernelCall& call)
 {
-    const double *a = call.argument2.values, *b = call.argument3.values;
-    const ValueCounter falseValues (call.argument1, call.barCount, [] (double x) { return ! isNonZero (x); });
+    const KernelInput &x = call.argument1, &a = call.argument2, &b = call.argument3;
+    const ValueCounter falseValues (x, call.barCount, [] (double value) { return ! isNonZero (value); });
     const int firstBar = getStart (call);
     for (int bar = firstBar; bar < call.barCount; ++bar)
     {
-        const double barsToA = std::trunc (a[bar]), barsToB = std::trunc (b[bar]);
-        const double barA = bar - barsToA, barB = barsToB == 0 ? firstBar : bar - barsToB;      // either may be the earlier one
-        call.out[bar] = wasTrueBetween (barA, barB, call, falseValues) ? 1 : 0;
+        const double barsAgoA = std::trunc (a.values[bar]), barsAgoB = std::trunc (b.values[bar]);
+        const double oneEnd = bar - barsAgoA, otherEnd = barsAgoB == 0 ? firstBar : bar - barsAgoB;
+        call.out[bar] = wasTrueBetween (oneEnd, otherEnd, call, falseValues) ? 1 : 0;
     }
     return firstBar;
 }
@@ -182,17 +182,17 @@ void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, i
         signalBars.pop_back();
 }
 
-// SETVAL (signals, A, N, V): like A, but the N bars after a signal get the V of the signal's bar. Where several signals set a bar, the latest counts.
+// SETVAL (signals, A, N, V): the N bars after a signal get the signal's V, and other bars get A. Where several signals set a bar, the latest counts.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
-    std::vector<int> activeSignals;
+    std::vector<int> activeSignals;                   // several, as an earlier signal may set more bars than a later one
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
         removeEndedSignals (activeSignals, call, bar);
         if (isNonZero (signals[bar]))
         {
-            call.out[bar] = getN (call, bar) == 0 ? v[bar] : a[bar];         // earlier signals don't set this bar. If N is 0, it gets its own V
+            call.out[bar] = getN (call, bar) == 0 ? v[bar] : a[bar];      // N = 0 sets the signal's own bar to V. Earlier signals don't set this bar
             activeSignals.push_back (bar);
         }
         else if (activeSignals.empty())
@@ -202,30 +202,29 @@ void setBarsAfterSignals (const KernelCall& call, int firstResult)
     }
 }
 
-// Sets the bars before each signal of SETVAL that has a negative N to the value of the signal. Where several signals set a bar, the latest counts.
+// SETVAL (signals, A, N, V): where N is -3, for example, the 3 bars before the signal get its V. Where several signals set a bar, the latest counts.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
-    const double* signalValues = call.argument4.values;
+    const double *signals = call.argument1.values, *v = call.argument4.values;
     int64_t firstBarAlreadySet = call.barCount;
     for (int signalBar = call.barCount - 1; signalBar >= firstResult; --signalBar)
     {
-        const bool isSignalWithNegativeN = isNonZero (call.argument1.values[signalBar]) && getN (call, signalBar) < 0;
-        if (! isSignalWithNegativeN)
+        if (! isNonZero (signals[signalBar]) || getN (call, signalBar) >= 0)
             continue;
         const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
-        const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);  // later signals have set all from firstBarAlreadySet to signalBar
+        const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);      // what later signals have set stays
         for (int64_t bar = start; bar < end; ++bar)
-            call.out[bar] = signalValues[signalBar];
+            call.out[bar] = v[signalBar];
         firstBarAlreadySet = std::min (firstBarAlreadySet, start);
     }
 }
 
-// SETVAL (signals, A, N, V): like A, but the N bars after a signal get the value V. If N is negative, the bars before the signal get it.
+// SETVAL (signals, A, N, V): like A, but the N bars after a signal get the value V. Where N is negative, the bars before the signal get it.
 FirstResultBar setValues (const KernelCall& call)
 {
     const int firstResult = getStart (call);
-    setBarsAfterSignals (call, firstResult);
-    setBarsBeforeSignals (call, firstResult);
+    setBarsAfterSignals (call, firstResult);          // where N isn't negative. This also copies A to all other bars
+    setBarsBeforeSignals (call, firstResult);         // where N is negative
     return firstResult;
 }
 

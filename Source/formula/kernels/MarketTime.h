@@ -43,7 +43,7 @@ inline int64_t toWholeNumber (double value)
 }
 
 // The number of days from 1970 to a date such as 1240510, which is 10 May 2024: the year less 1900, the month and the day.
-// Month 0 and day 0 count as 1. Later ones than there are roll over: the 32nd of January is the 1st of February.
+// Month 0 and day 0 count as 1. Month 13 is January of the next year, and 32 January is 1 February.
 inline int64_t getDaysOfDate (double date)
 {
     const int64_t digits = std::min<int64_t> (std::max<int64_t> (toWholeNumber (date), 0), 99999999);

@@ -16,7 +16,6 @@ double getProbabilityUpTo (double x)
     return x >= 0 ? 1 - probabilityBeyond : probabilityBeyond;
 }
 
-// The price of an option by the formula of Black and Scholes, and how it reacts to changes. d1 and d2 are the usual names of terms in the formula.
 struct BlackScholes
 {
     // The option's price by the formula of Black and Scholes, with its terms d1 and d2. A call is a right to buy for the strike price, a put to sell.
@@ -35,8 +34,9 @@ struct BlackScholes
     {
         const double lostTimeValue = getDensity (d1) * assetPrice * volatility / (2 * rootOfYears) * yieldFactor;
         const double interestOnStrike = interest * strikeToday * getProbabilityUpTo (sign * d2);
+        // The yield of a future is its interest. Formulas expect that this counts only if they also give a dividend.
         const double dividends = paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0;
-        const double changePerYear = isPut ? -lostTimeValue + interestOnStrike - dividends : -lostTimeValue - interestOnStrike + dividends;
+        const double changePerYear = -lostTimeValue - sign * interestOnStrike + sign * dividends;       // the sign is 1 for a call, and -1 for a put
         return changePerYear / 365;
     }
 
@@ -70,9 +70,8 @@ bool hasPriceAndVolatility (const OptionTerms& terms) { return terms.price > sma
 // Computes the price of an option, or how the price reacts to a change of the market.
 double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
 {
-    constexpr double unknown = smallestNonZero, notSupported = 0;
     if (! hasPriceAndVolatility (terms))
-        return unknown;
+        return smallestNonZero;                       // formulas expect this number, and not 0, if the market data are missing
     const BlackScholes option { terms };
     switch (figure)
     {
@@ -82,7 +81,7 @@ double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
         case OptionFigure::theta: return option.getTheta();
         case OptionFigure::vega: return option.getVega();
         case OptionFigure::rho: return option.getRho();
-        case OptionFigure::impliedVolatility: return notSupported;
+        case OptionFigure::impliedVolatility: return 0;          // formulas may ask for it, but it is always 0
     }
-    return notSupported;
+    return 0;
 }

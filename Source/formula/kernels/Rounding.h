@@ -65,21 +65,21 @@ inline double removeRoundingError (double average, double newest)
     return isAlmostEqual (average, newest) ? newest : removeRoundingError (average);
 }
 
-// Multiplies each number by the factor, and replaces it by getResult (index, product, product rounded to about 13 digits).
+// Multiplies each number by the factor, and replaces it by the result of getResult (index, product, rounded product).
 template <typename GetResult> void multiplyAndRound (double* numbers, int count, double factor, GetResult getResult)
 {
     constexpr int groupSize = 256;
     for (int begin = 0; begin < count; begin += groupSize)
     {
         const int end = std::min (begin + groupSize, count);
-        if (areRoundedAlike (numbers + begin, end - begin, factor))       // then a faster way of rounding has the same results
+        if (areRoundedAlike (numbers + begin, end - begin, factor))       // then all can be rounded in the same way, which is faster
         {
             const double scaleOfAll = getScale (std::abs (numbers[begin] * factor));
             VECTORISE_LOOP
             for (int i = begin; i < end; ++i)
                 numbers[i] = getResult (i, numbers[i] * factor, roundToScale (numbers[i] * factor, scaleOfAll));
         }
-        else
+        else                                                              // the same, but each number is rounded in its own way
         {
             VECTORISE_LOOP
             for (int i = begin; i < end; ++i)
@@ -94,7 +94,7 @@ inline void removeRoundingErrors (double* sums, int count)
     multiplyAndRound (sums, count, 1, [] (int, double, double rounded) { return rounded; });
 }
 
-// Multiplies sums by a factor to get averages, and rounds these. An average that almost equals the newest of its values becomes that value.
+// Turns sums into averages. If only a rounding error parts one from the newest value in its sum, it becomes that value, as formulas compare both.
 inline void makeAverages (double* sums, int count, double factor, const double* newestValues)
 {
     const auto chooseResult = [newestValues] (int i, double average, double roundedAverage)

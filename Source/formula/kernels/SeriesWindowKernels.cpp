@@ -11,7 +11,7 @@ namespace {
 // The first of the last `length` bars that have a value.
 int getFirstOfLast (const KernelCall& call, int bar, int length) { return std::max (bar - length + 1, call.argument1.firstValid); }
 
-// COUNT (X, N): how many of the last N values are positive. If N is 0, it counts all values so far that aren't 0.
+                                                                            // COUNT (X, N): how many of the last N values are positive. N = 0 stands for all values so far; then negative ones count, too.
 FirstResultBar count (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
@@ -56,14 +56,14 @@ FirstResultBar sum (const KernelCall& call)
 int getEarlierBar (const KernelCall& call, int bar) { return bar - toWholeLength (call.argument2.values[bar]); }
 bool hasEarlierValue (const KernelCall& call, int bar) { return getEarlierBar (call, bar) >= call.argument1.firstValid; }
 
-// REF (X, N): the value of N bars ago, from the first bar that has one. Each bar has its own N: where a later N is too large, X's first value counts.
+// REF (X, N): the value that X had N bars ago. Each bar has its own N.
 FirstResultBar getEarlierValues (const KernelCall& call)
 {
     const KernelInput& x = call.argument1;
     int firstResult = getFirstCommonBar (call);
-    while (firstResult < call.barCount && ! hasEarlierValue (call, firstResult))
+    while (firstResult < call.barCount && ! hasEarlierValue (call, firstResult))      // the results begin where X had a value N bars ago
         ++firstResult;
-    for (int bar = firstResult; bar < call.barCount; ++bar)
+    for (int bar = firstResult; bar < call.barCount; ++bar)                           // if a later N is too large, the result is X's first value
         call.out[bar] = hasEarlierValue (call, bar) ? x.values[getEarlierBar (call, bar)] : x.values[x.firstValid];
     return firstResult;
 }
@@ -174,12 +174,12 @@ int findStartOfSum (double target, const double* values, int firstBar, int lastB
 FirstResultBar barsOfSum (const KernelCall& call)
 {
     const KernelInput &x = call.argument1, &a = call.argument2;
-    int64_t barsLeftToRead = 300000000;               // more would take too long
+    int64_t barsLeftToRead = 300000000;               // the limit for all calls of findStartOfSum together, as more would take too long
     int firstResult = call.barCount;
-    for (int bar = call.barCount - 1; bar >= getFirstCommonBar (call); --bar)
+    for (int bar = call.barCount - 1; bar >= getFirstCommonBar (call); --bar)       // backwards, to find where the results begin
     {
         const int start = findStartOfSum (getValue (a, bar), x.values, x.firstValid, bar);
-        if (start == noResult)                        // all values up to this bar add up to less than A: the results begin after it
+        if (start == noResult)                        // even all values up to this bar don't reach A, so the results begin after this bar
             break;
         barsLeftToRead -= bar - start;
         if (barsLeftToRead < 0)
@@ -238,8 +238,8 @@ template <auto isBetter> FirstResultBar barsSinceExtreme (const KernelCall& call
     int bestSoFar = first;
     for (int bar = first; bar < call.barCount; ++bar)
     {
-        bestSoFar = isBetter (x[bestSoFar], x[bar]) ? bestSoFar : bar;
-        const int length = roundLength (n[bar]);
+        bestSoFar = isBetter (x[bestSoFar], x[bar]) ? bestSoFar : bar;      // if both are equal, the newer one
+        const int length = roundLength (n[bar]);                                     // 0 stands for all values so far
         const int best = length == 0 ? bestSoFar : findBestBar<isBetter> (x, getFirstOfLast (call, bar, length), bar);
         call.out[bar] = bar - best;
     }

@@ -9,40 +9,42 @@
 #include <cmath>
 #include <vector>
 
-// For each window of `length` values that contains a bar: adds up its values up to this bar, and writes the sum at the window's last bar.
-template <typename Add, typename GetValue> void writeSumsUpTo (int bar, GetValue getValue, double* out, int count, int length, Add add)
+// For each window of `length` values that contains a bar: combines its values up to this bar, and writes the result at the window's last bar.
+// `combine` may add two numbers, or choose the higher one. Afterwards, combineFrom combines the results with the values after the bar.
+template <typename Combine, typename GetValue> void combineUpTo (int bar, GetValue getValue, double* out, int count, int length, Combine combine)
 {
-    double sum = getValue (bar);                              // for the window that begins at this bar
-    for (int windowEnd = bar + length - 1; windowEnd > bar; --windowEnd)
+    double result = getValue (bar);
+    for (int windowStart = bar; windowStart > bar - length + 1; --windowStart)
     {
-        if (windowEnd < count)
-            out[windowEnd] = sum;
-        sum = add (sum, getValue (windowEnd - length));       // the next window begins one bar earlier, with this value
+        if (const int windowEnd = windowStart + length - 1; windowEnd < count)
+            out[windowEnd] = result;
+        result = combine (result, getValue (windowStart - 1));        // the next window begins one bar earlier
     }
-    out[bar] = sum;                                           // for the window that ends at this bar
+    out[bar] = result;                                                // the last window ends at this bar
 }
 
-// Adds to `out` at each bar the sum of the values from start to there. `add` may also choose the higher of two values, so no sum begins with 0.
-template <typename Add, typename GetValue> void addSumsFrom (int start, int end, GetValue getValue, double* out, Add add)
+// Combines the result that `out` has at each bar with all values from `start` to this bar. `combine` may add two numbers, or choose the higher one.
+template <typename Combine, typename GetValue> void combineFrom (int start, int end, GetValue getValue, double* out, Combine combine)
 {
     if (start >= end)
         return;
-    double sum = getValue (start);
-    out[start] = add (out[start], sum);
+    double valuesFromStart = getValue (start);
+    out[start] = combine (out[start], valuesFromStart);
     for (int bar = start + 1; bar < end; ++bar)
     {
-        sum = add (sum, getValue (bar));
-        out[bar] = add (out[bar], sum);
+        valuesFromStart = combine (valuesFromStart, getValue (bar));
+        out[bar] = combine (out[bar], valuesFromStart);
     }
 }
 
-// Adds up the last `length` values at each bar. If length is 3, for example, the sums at bars 2, 3 and 4 all contain the value of bar 2.
-template <typename Add, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Add add)
+// Writes at each bar the sum of the last `length` values, or what else `combine` makes of them. To be fast, it makes `length` results together: if
+// length is 3, those at bars 2, 3 and 4 all contain the value of bar 2. First the values up to this common bar are combined, then those after it.
+template <typename Combine, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Combine combine)
 {
     for (int commonBar = first + length - 1; commonBar < count; commonBar += length)
     {
-        writeSumsUpTo (commonBar, getValue, out, count, length, add);        // all sums that contain the common bar, but without the values after it
-        addSumsFrom (commonBar + 1, std::min (commonBar + length, count), getValue, out, add);       // adds the values after the common bar
+        combineUpTo (commonBar, getValue, out, count, length, combine);
+        combineFrom (commonBar + 1, std::min (commonBar + length, count), getValue, out, combine);
     }
 }
 
@@ -55,39 +57,39 @@ inline auto getDifferences (const double* series, int bar)
     return [values = series + bar, valueAtBar = zeroIfMissing (series[bar])] (int distance) { return values[distance] - valueAtBar; };
 }
 
-// Adds up by how much values differ from the value at a bar, for the windows of `length` values that end 0, 1, 2 and so on bars after it. sumsBefore
-// gets each window's sum up to this bar, and sumsAfter the sum from this bar on. The bar's own difference is 0, so it can be part of both.
+// Adds up by how much values differ from the value at a base bar, for all windows of `length` values that contain this bar. Element i of both results
+// is for the window that ends i bars after the base bar: its sum up to the base bar, and its sum from there on. The base bar adds 0 to both.
 template <typename Sums, typename... GetDifference>      // one GetDifference for each series, as a correlation needs two
-void addUpBothSides (Sums* sumsBefore, int length, Sums* sumsAfter, int windowCount, GetDifference... getDifference)
+void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int windowCount, GetDifference... getDifference)
 {
-    Sums before, after;
+    Sums upToBase, fromBase;
     double distance = 0;                                 // the same as `step`: some kinds of sums need it, too
     for (int step = 0; step < length; ++step, ++distance)
     {
-        before = before + Sums::ofBar (-distance, getDifference (-step)...);
-        sumsBefore[length - 1 - step] = before;          // the window that begins `step` bars before the bar
-        if (step < windowCount)
+        upToBase = upToBase + Sums::ofBar (-distance, getDifference (-step)...);
+        sumsUpToBase[length - 1 - step] = upToBase;      // a window that begins `step` bars before the base bar ends length - 1 - step bars after it
+        if (step < windowCount)                          // the series may end before the last windows do
         {
-            after = after + Sums::ofBar (distance, getDifference (step)...);
-            sumsAfter[step] = after;                     // the window that ends `step` bars after the bar
+            fromBase = fromBase + Sums::ofBar (distance, getDifference (step)...);
+            sumsFromBase[step] = fromBase;
         }
     }
 }
 
-// Passes on to writeResult, for each bar, sums over the last `length` values. To keep rounding errors small, it adds up by how much these differ from
-// the value at one of their bars, the base bar. If length is 3, for example, the sums at bars 2, 3 and 4 have bar 2 as their base bar.
+// Calls writeResult (bar, sums, base bar) for each bar. To keep rounding errors small, these are the sums of by how much the last `length` values
+// differ from the value at one of their bars, the base bar. If length is 3, for example, bar 2 is the base bar for the sums at bars 2, 3 and 4.
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
-    std::vector<Sums> sumsBefore (static_cast<size_t> (length)), sumsAfter (sumsBefore);
+    std::vector<Sums> sumsUpToBase (static_cast<size_t> (length)), sumsFromBase (sumsUpToBase);
     for (int baseBar = start; baseBar < end; baseBar += length)
     {
         const int resultCount = std::min (length, end - baseBar);
-        addUpBothSides (sumsBefore.data(), length, sumsAfter.data(), resultCount, getDifferences (series, baseBar)...);
+        addUpBothSides (sumsUpToBase.data(), length, sumsFromBase.data(), resultCount, getDifferences (series, baseBar)...);
 
         VECTORISE_LOOP
         for (int i = 0; i < resultCount; ++i)            // for the bar that is i bars after the base bar
-            writeResult (baseBar + i, sumsBefore.data()[i] + sumsAfter.data()[i], baseBar);
+            writeResult (baseBar + i, sumsUpToBase.data()[i] + sumsFromBase.data()[i], baseBar);
     }
 }
 

@@ -14,17 +14,17 @@ double nanIfInfinite (double result, double squares) { return result + squares *
 double nanIfMissing (double value) { return nanIfInfinite (value, value * value); }
 
 // STD, STDP, VAR, VARP and DEVSQ. A sample's deviation is divided by one value less than a whole population's.
-enum class Deviation { sample, population, sampleVariance, populationVariance, squares };
+enum class Deviation { sample, population, sampleVariance, populationVariance, sumOfSquares };
 template <Deviation kind> constexpr bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
 template <Deviation kind> constexpr bool isVariance = kind == Deviation::sampleVariance || kind == Deviation::populationVariance;
 
 // Makes a standard deviation or a variance of the sum of the squared distances of some values from their mean, or returns the sum itself.
-template <Deviation kind> double toDeviation (double squares, double valueCount)
+template <Deviation kind> double toDeviation (double sum, double valueCount)
 {
-    if (kind == Deviation::squares)
-        return squares;
-    const double divisor = isSample<kind> ? valueCount - 1 : valueCount;
-    const double variance = squares * (1 / divisor);
+    if (kind == Deviation::sumOfSquares)
+        return sum;
+    const double factor = 1 / (isSample<kind> ? valueCount - 1 : valueCount);        // a loop computes it only once, and multiplying is fast
+    const double variance = sum * factor;
     return isVariance<kind> ? variance : std::sqrt (variance);
 }
 
@@ -53,9 +53,9 @@ double zeroIfNegative (double number) { return nanIfInfinite (std::max (number, 
 // Writes at each bar the sum of the squared distances of the last `length` values from their mean. Slow, but with tiny rounding errors only.
 void sumSquaresExactly (const double* x, double* out, int start, int end, int length)
 {
-    const auto writeResult = [out, length] (int bar, const SquareSums& lastValues, int)
+    const auto writeResult = [out, length] (int bar, const SquareSums& sums, int /*baseBar, not needed*/)      // called for each bar
     {
-        out[bar] = zeroIfNegative (lastValues.getSquaredDistancesFromMean (length));
+        out[bar] = zeroIfNegative (sums.getSquaredDistancesFromMean (length));
     };
     slideSums<SquareSums> (start, end, length, writeResult, x);
 }
@@ -76,12 +76,12 @@ bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int
         smallestResult = std::min (smallestResult, out[bar]);
         largestSum = std::max (largestSum, lastValues.squares);
     }
-    const double largestRoundingError = largestSum * 1e-6;
-    return ! lastValues.hasMissingValue() && smallestResult > largestRoundingError;
+    const double smallestExactResult = largestSum * 1e-6;      // results are differences of two sums. If these are almost equal, little is exact
+    return ! lastValues.hasMissingValue() && smallestResult > smallestExactResult;
 }
 
 // Writes at each bar the sum of the squared distances of the last `length` values from their mean, quickly wherever this is exact enough.
-void sumSquares (const double* x, double* out, int first, int count, int length)
+void sumSquaredDistancesFromMean (const double* x, double* out, int first, int count, int length)
 {
     const int barsAtOnce = std::max (1024, length);
     for (int start = first; start < count; start += barsAtOnce)
@@ -103,7 +103,7 @@ template <Deviation kind> WITH_AVX2_VERSION void replaceByDeviations (double* su
 template <Deviation kind> FirstResultBar deviation (const KernelCall& call, int length)
 {
     const int firstResult = call.argument1.firstValid + length - 1;
-    sumSquares (call.argument1.values, call.out, firstResult, call.barCount, length);
+    sumSquaredDistancesFromMean (call.argument1.values, call.out, firstResult, call.barCount, length);
     replaceByDeviations<kind> (call.out + firstResult, call.barCount - firstResult, length);
     return firstResult;
 }
@@ -140,11 +140,11 @@ template <Deviation kind> double getDeviation (const double* values, int length)
 }
 
 // The slope of a line through some values: 0 if it can be a rounding error, and NaN (not a number) if a value is missing.
-double zeroIfRoundingError (double slope, double meanValue, double lastValue)
+double correctSlope (double slope, double meanValue, double lastValue)
 {
     const double largestRoundingError = 32 * DBL_EPSILON * std::abs (lastValue);
     const double result = std::abs (slope) <= largestRoundingError ? 0 : slope;
-    return nanIfInfinite (result, meanValue * meanValue + result * result);      // a missing value is a huge number: the squares become infinite
+    return nanIfInfinite (result, meanValue * meanValue + result * result);      // NaN if the squares are infinite: then a value is missing
 }
 
 // Fits a straight line to the values (linear regression, by least squares). Returns its slope, or its value at the last of them.
@@ -157,7 +157,7 @@ template <bool wantsSlope> double getRegression (const double* values, int lengt
         products += (values[i] - mean) * (i - middle);
         squares += (i - middle) * (i - middle);
     }
-    const double slope = zeroIfRoundingError (products / squares, mean, values[length - 1]);
+    const double slope = correctSlope (products / squares, mean, values[length - 1]);
     const double endOfLine = mean + slope * middle;
     return wantsSlope ? slope : endOfLine;
 }
@@ -171,13 +171,13 @@ template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, in
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double factor = 1.0 / length, barsToMiddle = (length - 1) / 2.0, squares = getSquaredBarDistances (length);
-    // slideSums calls this for each bar. To keep rounding errors small, it adds up differences from x[baseBar], and counts bars from baseBar.
-    const auto writeResult = [=, out = call.out] (int bar, const LineSums& differencesFromBase, int baseBar)
+    // To keep rounding errors small, slideSums adds up differences from x[baseBar], and each difference times its distance from baseBar.
+    const auto writeResult = [=, out = call.out] (int bar, const LineSums& differencesFromBase, int baseBar)      // called for each bar
     {
         const double mean = zeroIfMissing (x[baseBar]) + differencesFromBase.sum * factor;
-        const double middleBar = bar - barsToMiddle;
-        const double products = differencesFromBase.sumTimesDistanceFrom (middleBar - baseBar);
-        const double slope = zeroIfRoundingError (products / squares, mean, x[bar]);       // the larger x is, the larger are rounding errors
+        const double middle = bar - barsToMiddle - baseBar;      // of the last `length` bars, counted from baseBar
+        const double products = differencesFromBase.sumTimesDistanceFrom (middle);
+        const double slope = correctSlope (products / squares, mean, x[bar]);       // the larger x is, the larger are rounding errors
         const double endOfLine = mean + slope * barsToMiddle;
         out[bar] = wantsSlope ? slope : endOfLine;
     };
@@ -230,27 +230,27 @@ Moments getMoments (const PairSums& window, double valueCount)
     return { covariance, zeroIfNegative (varianceA), zeroIfNegative (varianceB) };
 }
 
-// Writes at each bar how the last `length` values of two series vary together, such as their correlation.
+// Writes at each bar how the last `length` values of two series vary together. `compare` computes this, such as getCorrelation.
 template <auto compare> FirstResultBar compareInWindows (const KernelCall& call, int length)
 {
     const int firstResult = getFirstCommonBar (call) + length - 1;
-    const auto writeResult = [out = call.out, length] (int bar, const PairSums& lastValues, int /*baseBar*/)
+    const auto writeResult = [out = call.out, length] (int bar, const PairSums& sums, int /*baseBar, not needed*/)      // called for each bar
     {
-        const Moments moments = getMoments (lastValues, length);
+        const Moments moments = getMoments (sums, length);
         out[bar] = hasMissingValue (moments) ? NAN : compare (moments);
     };
     slideSums<PairSums> (firstResult, call.barCount, length, writeResult, call.argument1.values, call.argument2.values);
     return firstResult;
 }
 
-// RELATE (A, B, N) and COVAR (A, B, N): compares the last N values of two series at each bar. If N is 0 or too large, it compares all values.
+// RELATE (A, B, N) and COVAR (A, B, N): compares the last N values of two series at each bar. Returns the first bar with a result.
 template <auto compare> FirstResultBar compareInWindowsOrAll (const KernelCall& call)
 {
     const double n = call.argument3.number;
     if (! std::isfinite (n))
         return noResult;
     const int valueCount = call.barCount - getFirstCommonBar (call), length = toLengthBetween (1, valueCount, n);
-    return compareInWindows<compare> (call, length == impossibleLength ? valueCount : length);
+    return compareInWindows<compare> (call, length == impossibleLength ? valueCount : length);     // all values if N is 0 or too large
 }
 
 // BETA2 (A, B, N): by how much A changes when B changes by 1, in the last N values.
@@ -273,7 +273,7 @@ std::vector<double> getLogarithmicReturns (const KernelInput& prices, int barCou
 double getVolatility (const std::vector<double>& returns, int bar, int count, int returnsPerYear)
 {
     const double* lastReturns = returns.data() + bar - count + 1;
-    const double variance = getDeviation<Deviation::squares> (lastReturns, count) / (count - 1);
+    const double variance = getDeviation<Deviation::sumOfSquares> (lastReturns, count) / (count - 1);
     return std::sqrt (variance * returnsPerYear) * 100;
 }
 
@@ -297,7 +297,7 @@ constexpr KernelRow rows[] {
     { "STDP", Shape::seriesAndNumber, withLength<deviation<Deviation::population>, 1> },
     { "VAR", Shape::seriesAndNumber, withLength<deviation<Deviation::sampleVariance>, 1> },
     { "VARP", Shape::seriesAndNumber, withLength<deviation<Deviation::populationVariance>, 1> },
-    { "DEVSQ", Shape::seriesAndNumber, withLength<deviation<Deviation::squares>, 1> },
+    { "DEVSQ", Shape::seriesAndNumber, withLength<deviation<Deviation::sumOfSquares>, 1> },
     { "AVEDEV", Shape::seriesAndNumber, withLength<computeWindows<getAbsoluteDeviation>, 1>, true },
     { "FORCAST", Shape::seriesAndNumber, withLength<regression<false>, 1> },
     { "SLOPE", Shape::seriesAndNumber, withLength<regression<true>, 1> },
@@ -305,7 +305,7 @@ constexpr KernelRow rows[] {
     { "STDP", Shape::twoSeries, computeFromLastValues<getDeviation<Deviation::population>>, true },
     { "VAR", Shape::twoSeries, computeFromLastValues<getDeviation<Deviation::sampleVariance>>, true },
     { "VARP", Shape::twoSeries, computeFromLastValues<getDeviation<Deviation::populationVariance>>, true },
-    { "DEVSQ", Shape::twoSeries, computeFromLastValues<getDeviation<Deviation::squares>>, true },
+    { "DEVSQ", Shape::twoSeries, computeFromLastValues<getDeviation<Deviation::sumOfSquares>>, true },
     { "AVEDEV", Shape::twoSeries, computeFromLastValues<getAbsoluteDeviation>, true },
     { "FORCAST", Shape::twoSeries, computeFromLastValues<getRegression<false>>, true },
     { "SLOPE", Shape::twoSeries, computeFromLastValues<getRegression<true>>, true },

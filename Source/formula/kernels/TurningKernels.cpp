@@ -43,12 +43,12 @@ public:
     }
 
 private:
-    // The high of a bar. Highs near 0 are moved away from 0, as changes are divided by them.
+    // The high of a bar, or its only value in a series such as CLOSE.
     double getHigh (int bar) const
     {
-        if (highs == nullptr)                         // a series with one value for each bar, such as CLOSE, is stored in `lows` alone
+        if (highs == nullptr)                         // a series with one value for each bar is stored in `lows` alone, and used as it is, even 0
             return lows[bar];
-        constexpr double smallestHigh = 0.001;
+        constexpr double smallestHigh = 0.001;        // changes are divided by highs, so these are moved away from 0
         return std::abs (highs[bar]) < smallestHigh ? std::copysign (smallestHigh, highs[bar]) : highs[bar];
     }
 
@@ -66,16 +66,16 @@ private:
     {
         if (! hasMovedByThreshold)
             findFirstMove (bar);
-        else if (points.back().isPeak)                // since this peak the price hasn't fallen by the threshold, so it may still rise
+        else if (points.back().isPeak)                // the price still counts as rising: a higher one moves this peak
             continueRise (bar);
         else
             continueFall (bar);
     }
 
-    // Until the price has moved from its start by the threshold, each new lowest or highest price replaces the first trough or peak.
+    // Looks for the first move as large as the threshold. Each new lowest or highest price becomes the zigzag's first point, a trough or a peak.
     void findFirstMove (int bar)
     {
-        const double startPrice = lows[firstBar], low = lows[bar], high = getHigh (bar);
+        const double startPrice = getStart().value, low = lows[bar], high = getHigh (bar);
         TurningPoint& firstPoint = points.front();
         if (low < lowest)
         {
@@ -158,13 +158,13 @@ template <bool wantsBarsAgo> FirstResultBar writeNthLatest (int n, const std::ve
     {
         if (nextPoint != points.end() && nextPoint->bar == bar)
             ++nextPoint;
-        const TurningPoint& nthLatest = *(nextPoint - n);
+        const TurningPoint& nthLatest = *(nextPoint - n);       // the latest point is nextPoint - 1
         out[bar] = wantsBarsAgo ? bar - nthLatest.bar : nthLatest.value;
     }
     return firstResult;
 }
 
-// PEAK (X, T, N) and similar functions: at each bar, the value of the Nth latest peak (or trough), or how many bars ago it was.
+// PEAK (X, T, N) and others: writes the value of the Nth latest peak (or trough) at each bar, or how old it is. Returns the first bar with a result.
 template <bool isThresholdInPercent, bool wantsPeaks, bool wantsBarsAgo> FirstResultBar findTurningPoint (const KernelCall& call)
 {
     const double threshold = call.argument2.number;
@@ -183,22 +183,22 @@ const double* getLows (const KernelCall& call) { return call.argument2.values; }
 class ParabolicStop
 {
 public:
-    // Starts below a market price that falls from the first bar to the second, and else above it. The opposite is usual, but formulas expect this.
+    // If the market price falls from the first bar to the second, the stop starts below it, otherwise above. Formulas expect this unusual choice.
     ParabolicStop (const KernelCall& call, int lengthToUse)
         : highs (getHighs (call)), lows (getLows (call)), length (lengthToUse)
         , firstSpeed (call.argument2.number / 100), highestSpeed (call.argument3.number / 100)
     {
         isBelowMarket = highs[0] + lows[0] >= highs[1] + lows[1];
-        start (length);
+        start (length);                               // the first price of the stop needs the market prices of `length` bars before it
     }
 
-    // Moves the stop to the next bar: to the other side of the market price if that has touched the stop, and else nearer to the market price.
+    // Moves the stop to the next bar. If the market price touched the stop one bar before, the stop changes sides. Otherwise it comes nearer.
     void moveTo (int bar)
     {
-        hasChangedSide = wasTouchedOneBarBefore (bar);
+        hasChangedSide = wasTouchedAt (bar - 1);
         if (! hasChangedSide)
             return approachMarket (bar);
-        isBelowMarket = ! isBelowMarket;
+        isBelowMarket = ! isBelowMarket;              // from below the market price to above it, or back
         start (bar);
     }
 
@@ -208,14 +208,14 @@ public:
 
 private:
     bool isFirstMove (int bar) const { return bar == length + 1; }
-    bool wasTouchedOneBarBefore (int bar) const { return ! isFirstMove (bar) && ! (isBelowMarket ? lows[bar - 1] > price : highs[bar - 1] < price); }
+    bool wasTouchedAt (int bar) const { return ! isFirstMove (bar + 1) && ! (isBelowMarket ? lows[bar] > price : highs[bar] < price); }
     bool hasMarketPassed (double target, int bar) const { return ! isFirstMove (bar) && (isBelowMarket ? highs[bar] > target : lows[bar] < target); }
 
-    // Below the market, the stop price rises towards the highest of the last prices; above, it falls towards the lowest. New records speed it up.
+    // Below the market, the stop price rises towards the highest of the last prices; above, it falls towards the lowest.
     void approachMarket (int bar)
     {
         const double target = isBelowMarket ? getHighestBefore (bar) : getLowestBefore (bar);
-        if (hasMarketPassed (target, bar))
+        if (hasMarketPassed (target, bar))            // a new highest or lowest price makes the stop faster
             speed = std::min (speed + firstSpeed, highestSpeed);
         price += (target - price) * speed;
     }
