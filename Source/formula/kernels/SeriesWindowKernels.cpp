@@ -11,7 +11,7 @@ namespace {
 // The first of the last `length` bars that have a value.
 int getFirstOfLast (const KernelCall& call, int bar, int length) { return std::max (bar - length + 1, call.argument1.firstValid); }
 
-                                                                            // COUNT (X, N): how many of the last N values are positive. N = 0 stands for all values so far; then negative ones count, too.
+// COUNT (X, N): how many of the last N values are positive. N = 0 stands for all values so far; then negative ones count, too.
 FirstResultBar count (const KernelCall& call)
 {
     const double *x = call.argument1.values, *n = call.argument2.values;
@@ -239,7 +239,7 @@ template <auto isBetter> FirstResultBar barsSinceExtreme (const KernelCall& call
     for (int bar = first; bar < call.barCount; ++bar)
     {
         bestSoFar = isBetter (x[bestSoFar], x[bar]) ? bestSoFar : bar;      // if both are equal, the newer one
-        const int length = roundLength (n[bar]);                                     // 0 stands for all values so far
+        const int length = roundLength (n[bar]);                            // 0 stands for all values so far
         const int best = length == 0 ? bestSoFar : findBestBar<isBetter> (x, getFirstOfLast (call, bar, length), bar);
         call.out[bar] = bar - best;
     }
