@@ -62,7 +62,7 @@ void fitBox (Points& points, const FigureChart& chart)
 static juce::String describeBars (const std::vector<_KLINEDATA>& bars, const FigureInput& input)
 {
     const auto percent = [] (double part, double whole) { return whole != 0 ? formatFixed (part / whole * 100, 2) + "%" : juce::String ("--"); };
-    const auto [lowest, highest] = std::minmax ({ input.points[0].price, input.points[1].price });  // corners of the box around the bars
+    const auto [lowest, highest] = std::minmax ({ input.points[0].price, input.points[1].price });  // the box is exactly as high as its bars
     const double firstClose = bars.front().close, lastClose = bars.back().close;
     double sum = 0;
     for (const auto& bar : bars)
@@ -144,12 +144,12 @@ Points completeWaves (const FigureInput& input)
     return points;
 }
 
-// A zigzag line through all turning points of a wave pattern.
+// A zigzag line through all turning points of a wave pattern. The user draws only the first wave, and the others are made from it.
 Figure waves (const FigureInput& input)
 {
-    const bool hasOnlyFirstWave = input.numPoints() == 2;
+    const auto points = input.numPoints() == 2 ? completeWaves (input) : input.points;       // 2: the start and the end of the first wave
     std::vector<Point> turns;
-    for (const auto& point : hasOnlyFirstWave ? completeWaves (input) : input.points)
+    for (const auto& point : points)
         turns.emplace_back (point.x, point.y);
     return Figure (std::move (turns));
 }
@@ -209,27 +209,27 @@ struct Bubble { Point tip; juce::Rectangle<float> box; std::vector<Point> points
 constexpr float halfPointer = 6;                         // half the width of the pointer where it leaves the box
 constexpr float margin = 5;                              // around the text
 
-// A speech bubble above or below the tip of its pointer.
+// A speech bubble above or below the tip of its pointer. The pointer starts in the middle of the lower or upper edge of the box.
 Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float height)
 {
     const bool isAboveTip = pointerStart.y < tip.y;
     const juce::Rectangle<float> box (pointerStart.x - width / 2, isAboveTip ? pointerStart.y - height : pointerStart.y, width, height);
     const float left = box.getX(), right = box.getRight();
-    const float nearY = isAboveTip ? box.getBottom() : box.getY(), farY = isAboveTip ? box.getY() : box.getBottom();
-    const Point pointerLeft (pointerStart.x - halfPointer, nearY), pointerRight (pointerStart.x + halfPointer, nearY);
-    return { tip, box, { pointerLeft, { left, nearY }, { left, farY }, { right, farY }, { right, nearY }, pointerRight } };
+    const float pointerY = isAboveTip ? box.getBottom() : box.getY(), farY = isAboveTip ? box.getY() : box.getBottom();     // the opposite edge
+    const Point pointerLeft (pointerStart.x - halfPointer, pointerY), pointerRight (pointerStart.x + halfPointer, pointerY);
+    return { tip, box, { pointerLeft, { left, pointerY }, { left, farY }, { right, farY }, { right, pointerY }, pointerRight } };  // around the box
 }
 
-// A speech bubble left or right of the tip of its pointer.
+// A speech bubble left or right of the tip of its pointer. The pointer starts at a corner of the box, on the side of the tip.
 Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
 {
     const bool isLeftOfTip = pointerStart.x < tip.x, doesPointerLeadDown = pointerStart.y < tip.y;
-    const float nearX = pointerStart.x, farX = isLeftOfTip ? nearX - width : nearX + width;
-    const Point pointerTop (nearX, pointerStart.y - halfPointer), pointerBottom (nearX, pointerStart.y + halfPointer);
-    // A pointer that leads down begins at the lower corner of the box, and any other pointer at the upper corner.
+    const float pointerX = pointerStart.x, farX = isLeftOfTip ? pointerX - width : pointerX + width;       // the opposite side
+    const Point pointerTop (pointerX, pointerStart.y - halfPointer), pointerBottom (pointerX, pointerStart.y + halfPointer);
+    // A pointer that leads down starts at the lower corner, so that pointerBottom is this corner. Otherwise, pointerTop is the upper corner.
     const float top = doesPointerLeadDown ? pointerBottom.y - height : pointerTop.y, bottom = top + height;
-    const juce::Rectangle<float> box (std::min (nearX, farX), top, width, height);
-    return { tip, box, { pointerTop, { nearX, top }, { farX, top }, { farX, bottom }, { nearX, bottom }, pointerBottom } };    // around the box
+    const juce::Rectangle<float> box (std::min (pointerX, farX), top, width, height);
+    return { tip, box, { pointerTop, { pointerX, top }, { farX, top }, { farX, bottom }, { pointerX, bottom }, pointerBottom } };  // around the box
 }
 
 // Moves the box of a speech bubble onto the chart, unless the user has scrolled the whole bubble out of view.

@@ -315,7 +315,7 @@ void CCodeEditorCtrl::caretPositionMoved()
     const int cursorX = getCharacterArea (getCaretPos()).getX();
     if (cursorX <= rightEdge)
         return;
-    const int hiddenTextWidth = lineNumberWidth - getTextLeft(), widthToHideToo = cursorX - rightEdge;
+    const int hiddenTextWidth = lineNumberWidth - getTextLeft(), widthToHideToo = cursorX - rightEdge;  // unscrolled text starts at lineNumberWidth
     scrollToColumn ((int) std::ceil ((float) (hiddenTextWidth + widthToHideToo) / getCharWidth()));
 }
 
@@ -374,9 +374,9 @@ FoundWord CCodeEditorCtrl::findWordUnder (juce::Point<int> mouse) const
     const bool isBesideText = mouse.x < lineNumberWidth || line >= getDocument().getNumLines();
     if (isBesideText)
         return {};
-    const auto nearestCharacter = findCursorPlace (mouse);
-    const bool isOnCharacterBefore = mouse.x < getCharacterArea (nearestCharacter).getX();
-    const int index = isOnCharacterBefore ? nearestCharacter.getIndexInLine() - 1 : nearestCharacter.getIndexInLine();
+    const auto cursorPlace = findCursorPlace (mouse);    // between two characters: the mouse is on the one before it or the one after it
+    const bool isOnCharacterBefore = mouse.x < getCharacterArea (cursorPlace).getX();
+    const int index = isOnCharacterBefore ? cursorPlace.getIndexInLine() - 1 : cursorPlace.getIndexInLine();
     const auto found = findWordAt (getDocument().getLine (line), index);
     return { found.word, juce::CodeDocument::Position (getDocument(), line, found.start).getPosition() };
 }
@@ -396,7 +396,7 @@ void CCodeEditorCtrl::focusGained (FocusChangeType cause)
 {
     CodeEditorComponent::focusGained (cause);
     completionList->setVisible (false);
-    repaint();                                           // without the hint that an empty text shows
+    repaint();                                           // An empty editor shows a hint, which disappears now.
 }
 
 void CCodeEditorCtrl::focusLost (FocusChangeType cause)

@@ -166,9 +166,9 @@ void CFormulaEditorComponent::loadParamsAndSource (const CFormula& formula)
     paramTable.setRows (toRows (formula.params));
     document.replaceAllContent (juce::String (formula.getSource()));
     codeEditor.moveCaretToTop (false);
-    lastDeclaredRows.clear();
-    hasTableChanged = false;
-    hasSourceChanged = true;
+    lastDeclaredRows.clear();                            // So every parameter that the source declares counts as new.
+    hasSourceChanged = true;                             // So the table takes over the new parameters of the source.
+    hasTableChanged = false;                             // So the source takes over nothing from the table.
     syncTableWithSource();
 }
 
@@ -216,7 +216,7 @@ bool CFormulaEditorComponent::isNameTaken (const juce::String& name) const
 {
     const auto& store = *CFormulaMgr::getInstance();
     const auto key = name.toStdString();
-    constexpr auto noId = "0";                           // The program's services give an id to its own formulas, and none to the user's.
+    constexpr auto noId = "0";                           // Formulas with an id belong to the program's services, even if they weren't shipped.
     const bool isOfProgram = store.isShippedFormula (key) || store.getFormulaId (key) != noId;
     return isOfProgram || store.getFormula (key) != nullptr || store.hasGroup (key) || (listener != nullptr && listener->isFormulaNameUsed (name));
 }
@@ -253,22 +253,22 @@ juce::Rectangle<int> CFormulaEditorComponent::getNoteFrame() const { return { fi
 // Places the name, the note and the choices at the top. Below them, the parameters are at the left, and the source with its buttons at the right.
 void CFormulaEditorComponent::resized()
 {
-    constexpr int choiceTop = 150, tableTop = 190, sourceTop = 230;
-    nameField.setBounds (fieldLeft, margin, 180, rowHeight);
+    constexpr int shortcutLeft = 339, choiceTop = 150, timingLeft = 350, priceLeft = 600, tableTop = 190, tableHeight = 412, sourceTop = 230;
+    nameField.setBounds (fieldLeft, margin, 180, rowHeight);                     // the first row: name and shortcut
     nameTip.placeUnder (nameField);
-    shortcutField.setBounds (339, margin, 180, rowHeight);
+    shortcutField.setBounds (shortcutLeft, margin, 180, rowHeight);
 
     auto note = getNoteFrame().reduced (2);
     remainingLabel.setBounds (note.removeFromBottom (18));
     noteField.setBounds (note);
 
-    chartChoice.setBounds (fieldLeft, choiceTop, 193, rowHeight);
+    chartChoice.setBounds (fieldLeft, choiceTop, 193, rowHeight);                // the row of choices, from left to right
     hideCandlesBox.setBounds (290, choiceTop + 8, 14, 14);
-    timingChoice.setBounds (350, choiceTop, 180, rowHeight);
-    priceChoice.setBounds (600, choiceTop, 180, rowHeight);
-    paramTable.setBounds (juce::Rectangle<int> (margin, tableTop, tableWidth, 412).reduced (1));
+    timingChoice.setBounds (timingLeft, choiceTop, 180, rowHeight);
+    priceChoice.setBounds (priceLeft, choiceTop, 180, rowHeight);
+    paramTable.setBounds (juce::Rectangle<int> (margin, tableTop, tableWidth, tableHeight).reduced (1));
 
-    int x = sourceLeft;
+    int x = sourceLeft;                                  // the buttons above the source, from left to right
     for (const auto button : { insertFunction, import, restore, test })
     {
         buttons[button]->setTopLeftPosition (x, tableTop);
@@ -276,7 +276,7 @@ void CFormulaEditorComponent::resized()
     }
 
     auto area = getLocalBounds().withTrimmedLeft (sourceLeft).withTrimmedRight (margin).withTrimmedTop (sourceTop).withTrimmedBottom (gap);
-    const auto bottomRow = area.removeFromBottom (rowHeight);
+    const auto bottomRow = area.removeFromBottom (rowHeight);                    // the buttons below the source, from right to left
     buttons[cancel]->setTopRightPosition (bottomRow.getRight(), bottomRow.getY());
     buttons[ok]->setTopRightPosition (buttons[cancel]->getX() - gap, bottomRow.getY());
     buttons[preview]->setTopRightPosition (buttons[ok]->getX() - 2 * gap, bottomRow.getY());

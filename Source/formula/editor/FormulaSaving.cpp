@@ -78,7 +78,7 @@ void CFormulaEditorComponent::syncTableWithSource()
     if (! paramsInSource)
         return;
     if (hasSourceChanged)
-        copyChangesToTable (*paramsInSource);
+        copyChangesToTable (*paramsInSource);            // This changes neither the source nor hasTableChanged.
     if (hasTableChanged)
         copyChangesToSource (*paramsInSource);
 }
@@ -92,7 +92,7 @@ void CFormulaEditorComponent::copyChangesToTable (const std::vector<FormulaParam
     hasSourceChanged = false;
 }
 
-// Once the table's rows are complete, updates the parameters declared in the source. A source without any stays as it is: the table is enough.
+// Once all rows of the table are complete, updates the parameters that the source declares. A source that declares none stays as it is.
 void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaParam>& paramsInSource)
 {
     std::vector<ParamRow> rows;
@@ -101,7 +101,7 @@ void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaPara
         return;
     auto params = toParams (rows);
     if (! paramTable.hasStepColumn)
-        copySteps (paramsInSource, params);
+        copySteps (paramsInSource, params);              // Steps that the table doesn't show stay as they are in the source.
     const bool isSourceOutdated = ! paramsInSource.empty() && ! std::ranges::equal (params, paramsInSource, hasSameValuesAndStep);
     if (isSourceOutdated)
         declareInSource (params);
@@ -286,7 +286,7 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// Stores a formula as it came with the program: beside the user's version if he has renamed his, or in its place if both are the same again.
+// Stores a formula again as it came with the program, if the user has given his version another name, or has undone all his changes.
 void CFormulaEditorComponent::bringBackShippedFormula (const std::string& formerName)
 {
     auto& store = *CFormulaMgr::getInstance();
@@ -294,11 +294,11 @@ void CFormulaEditorComponent::bringBackShippedFormula (const std::string& former
     if (shipped == nullptr)
         return;
     const bool isRenamed = draft->getName() != formerName;
-    const bool areVersionsSame = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
-    if (areVersionsSame)
+    const bool hasUndoneChanges = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
+    if (hasUndoneChanges)
         shipped->isCommon = draft->isCommon;             // It stays in the user's list of common formulas.
-    if (isRenamed || areVersionsSame)
-        store.addFormula (shipped);
+    if (isRenamed || hasUndoneChanges)
+        store.addFormula (shipped);                      // If the names are the same, it replaces the user's version, and counts as unchanged.
 }
 
 // Replaces a stored formula by the user's changed version. If this fails, all stays as it was, and the reason is returned.
@@ -311,7 +311,7 @@ juce::String CFormulaEditorComponent::replaceStoredFormula()
         return "存在同名指标，请修改！"_s;
     draft->isCommon = storedFormula->isCommon;
     store.addFormula (draft);                            // in place of the formula with the same name
-    bringBackShippedFormula (formerName);                // beside the draft if that has a new name, or in its place if both are the same
+    bringBackShippedFormula (formerName);                // if the draft has a new name, or no longer differs from the shipped formula
     if (! transaction.save())
         return juce::String (transaction.getFailure());
     renameInChartSettings (juce::String (formerName), juce::String (newName));

@@ -151,11 +151,11 @@ void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
 {
     if (getNumSubItems() == 0)
     {
-        const auto picture = loadImageFile (level == formulaLevel && isUsersOwn ? "pen" : "tree_empty");
+        const auto picture = loadImageFile (level == formulaLevel && isUsersOwn ? "pen" : "tree_empty");     // a pen marks the user's own formulas
         g.drawImageAt (picture, -picture.getWidth() - 5, (height - picture.getHeight()) / 2);      // in the margin left of the text
     }
-    const uint32_t colourUnlessUsersOwn = isCommon ? commonColour : formulaColours::text;        // common: in the user's list of favourites
-    g.setColour (juce::Colour (isUsersOwn ? formulaColours::orange : colourUnlessUsersOwn));
+    const uint32_t colourOfShipped = isCommon ? commonColour : formulaColours::text;     // isCommon: in the user's list of favourites
+    g.setColour (juce::Colour (isUsersOwn ? formulaColours::orange : colourOfShipped));
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, text, 0, 0, width, height, juce::Justification::centredLeft);
 }

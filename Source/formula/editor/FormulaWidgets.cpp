@@ -222,13 +222,13 @@ void CModifiableTipDlg::closeButtonPressed()
         listener.discardChanges();
 }
 
-// The toolkit reports each double click on the window twice. The first report is ignored.
+// The toolkit reports each double click on the window twice. Only the second report counts.
 void CModifiableTipDlg::mouseDoubleClick (const juce::MouseEvent& event)
 {
     if (event.eventComponent != this)
         return;
-    isFirstReport = ! isFirstReport;
-    if (! isFirstReport)
+    const bool isSecondReport = ++numReports % 2 == 0;
+    if (isSecondReport)
         CQZCommonDialog::mouseDoubleClick (event);
 }
 

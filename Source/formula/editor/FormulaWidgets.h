@@ -134,7 +134,7 @@ private:
     const UserChangeBlocker userChangeBlocker;
     const juce::String questionTitle;
     CListener& listener;
-    bool isFirstReport = false;                          // of a double click on the window
+    int numReports = 0;                                  // of double clicks on the window: two for each
 };
 
 // Tells how something went, or asks. A DialogResult.

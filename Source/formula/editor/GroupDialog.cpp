@@ -64,7 +64,7 @@ juce::String askGroupName (const GroupNameRequest& request)
 {
     CNewFormulaGroupComponent content (request);
     const auto title = request.isForNewGroup() ? "新建公式组"_s : "修改公式组"_s;
-    // If the user types a name and then clicks the close button, a question with the same title asks whether to save the name.
-    CModifiableTipDlg dialog (/*titleOfQuestion*/ title, title, content, juce::DocumentWindow::closeButton);
+    const auto& titleOfSaveQuestion = title;             // the question whether to save a typed name when the dialog is closed
+    CModifiableTipDlg dialog (titleOfSaveQuestion, title, content, juce::DocumentWindow::closeButton);
     return dialog.runModal() == dialogOk ? content.getName() : juce::String();
 }

@@ -275,7 +275,7 @@ void CInsertFunctionComponent::resized()
     searchBox.setBounds (area.getRight() - searchBoxWidth, 3, searchBoxWidth, 24);
 
     categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));     // paint() draws a frame around this list
-    area.setLeft (area.getX() - frameWidth);             // neighbouring frames share a line
+    area.setLeft (area.getX() - frameWidth);             // The frames at the right begin on the right line of the list's frame.
     helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - largestTableHeight)));  // draws its frame itself
     auto table = area.reduced (frameWidth);              // paint() draws a frame around the table
     header->setBounds (table.removeFromTop (headerHeight));

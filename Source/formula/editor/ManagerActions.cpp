@@ -64,13 +64,13 @@ bool CFormulaMainComponent::removeGroup (const juce::String& name, int category)
 // Deletes a formula. If it came with the program, it returns as it was shipped, because other formulas may refer to it. False: this has failed.
 bool CFormulaMainComponent::removeFormula (const juce::String& name)
 {
-    FormulaChange transaction (store());
-    const auto formula = store().getFormula (name.toStdString());
+    FormulaChange transaction (store());                 // takes the change back if it isn't saved
+    const auto deletedFormula = store().getFormula (name.toStdString());
     if (! store().removeFormula (name.toStdString()))
         return fail ("删除失败"_s, "指标已不存在！"_s);
     if (const auto shipped = store().readShippedFormula (name.toStdString()))
     {
-        shipped->isCommon = formula->isCommon;
+        shipped->isCommon = deletedFormula->isCommon;    // It stays in the user's list of common formulas.
         store().addFormula (shipped);
     }
     return save (transaction, "删除失败"_s);
@@ -92,21 +92,21 @@ void CFormulaMainComponent::askForNewGroup()
         showFormulaEditorDialog ({ .formulaType = category, .group = group }, *this);
 }
 
-// Asks for another name of the selected group, and renames it. The tree would show the group closed after this, so it is opened again if it was open.
+// Lets the user rename the selected group in a dialog. The tree then shows the group closed, so it is opened again if it was open.
 void CFormulaMainComponent::renameSelectedGroup()
 {
     const auto* group = getTree().getSelected();
     const auto formerName = group->getText();
     const int category = group->getCategory();
     const bool wasOpen = group->isOpen();
-    const SafePointer<juce::Component> alive (this);
+    const auto rename = [&] (const juce::String& newName) { return renameGroup (formerName, newName, category); };
+    const SafePointer<juce::Component> alive (this);     // This window may be closed while the dialog is open.
     const auto newName = askGroupName ({ .formerName = formerName,
                                          .isTaken = [this] (const juce::String& name) { return isInTree (name); },
-                                         .apply = [&] (const juce::String& name) { return renameGroup (formerName, name, category); } });
+                                         .apply = rename });
     if (alive == nullptr || newName.isEmpty())
         return;
-    const bool isSelected = selectItem (newName, groupLevel);
-    if (isSelected)
+    if (selectItem (newName, groupLevel))
         getTree().getSelected()->setOpen (wasOpen);
 }
 
@@ -212,7 +212,7 @@ void CFormulaMainComponent::fillMenu (PopupMenu& menu)
     if (isChoosing() || item == nullptr)
         return;
     const bool isFormula = item->getLevel() == formulaLevel;
-    const auto addButtonsToMenu = [&] (std::initializer_list<Button> offered)
+    const auto addButtonsToMenu = [&] (std::initializer_list<ButtonIndex> offered)
     {
         for (const auto button : offered)
             menu.addItem (firstButton + button, buttons[button]->getButtonText(), buttons[button]->isEnabled());
@@ -227,8 +227,8 @@ void CFormulaMainComponent::fillMenu (PopupMenu& menu)
         addButtonsToMenu ({ newButton, modifyButton, deleteButton });
         menu.addSeparator();
     }
-    if (showsAllFormulas || isFormula)
-        addButtonsToMenu ({ commonButton, previewButton });
+    if (showsAllFormulas || isFormula)                   // The tab of common formulas has no menu for its categories.
+        addButtonsToMenu ({ commonButton, previewButton });      // commonButton adds a formula to the user's common ones, or takes it out
 }
 
 void CFormulaMainComponent::contextMenuRequested()
@@ -257,26 +257,26 @@ void CFormulaMainComponent::formulaAdded (const std::shared_ptr<CFormula>& formu
     refresh();
     if (listener != nullptr)
         listener->formulasChanged();
-    if (hasPreviewedDraft)
+    if (isDraftOnChart)
         previewFormula (formula);
 }
 
-// The user has saved a changed formula, perhaps under a new name. If the chart shows a draft of it, the saved formula takes the draft's place.
+// The formula editor calls this when the user has saved a changed formula, even if the name is still the same.
 void CFormulaMainComponent::formulaRenamed (const juce::String& name)
 {
     refresh();
     selectItem (name, formulaLevel);
     if (listener != nullptr)
         listener->formulasChanged();
-    if (hasPreviewedDraft)
-        previewFormula (store().getFormula (name.toStdString()));
+    if (isDraftOnChart)
+        previewFormula (store().getFormula (name.toStdString()));        // The chart shows the saved formula in place of the draft.
 }
 
 // Shows a stored formula on the chart, or the draft of a formula that the user is editing.
 void CFormulaMainComponent::previewFormula (const std::shared_ptr<CFormula>& formula)
 {
     const bool isStored = store().getFormula (formula->getName()) == formula;
-    hasPreviewedDraft = ! isStored;
+    isDraftOnChart = ! isStored;
     juce::String reason;
     if (listener != nullptr && ! listener->previewOnChart (formula, reason))
         showTipDialog (TipKind::failure, { .heading = "预览失败"_s, .message = reason });
@@ -285,7 +285,7 @@ void CFormulaMainComponent::previewFormula (const std::shared_ptr<CFormula>& for
 // The user has closed the formula editor without saving: a preview of his draft ends.
 void CFormulaMainComponent::editCancelled()
 {
-    hasPreviewedDraft = false;
+    isDraftOnChart = false;
     if (listener != nullptr)
         listener->formulaEditCancelled();
 }

@@ -25,13 +25,14 @@ void CHeadLabel::paint (juce::Graphics& g)
     for (int i = 0; i < numTabs; ++i)
     {
         const juce::Rectangle<int> area (i * tabWidth, 0, tabWidth, getHeight());
-        g.setColour (juce::Colour (i == tabUnderMouse ? lightBlue : darkBlue));
-        if (i == tab)
+        const bool isChosen = i == tab;
+        if (isChosen)
         {
             g.setColour (juce::Colour (formulaColours::accent));
             g.fillRect (area);
-            g.setColour (juce::Colours::white);
         }
+        const juce::Colour blue (i == tabUnderMouse ? lightBlue : darkBlue);
+        g.setColour (isChosen ? juce::Colours::white : blue);
         drawText (g, juce::String::fromUTF8 (tabNames[i]), area, juce::Justification::centred);
     }
 }

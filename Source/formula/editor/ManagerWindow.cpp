@@ -65,8 +65,8 @@ CFormulaMainComponent::~CFormulaMainComponent()
         listener->managerClosed();
 }
 
-// Adds a button. If it can't keep the keyboard after a click, the tree gets it, but not in a window that is only for choosing a formula.
-void CFormulaMainComponent::addButton (Button button, const juce::String& text, std::function<void()> action)
+// Adds a button. After a click, the tree gets the keyboard, except if the user is only choosing a formula, or if the button still has the keyboard.
+void CFormulaMainComponent::addButton (ButtonIndex button, const juce::String& text, std::function<void()> action)
 {
     const auto kind = button == cancelButton ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm;
     buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, 100);
@@ -139,7 +139,7 @@ juce::StringArray CFormulaMainComponent::findMatches (const juce::String& keywor
     return matches;
 }
 
-void CFormulaMainComponent::enable (Button button, bool enabled)
+void CFormulaMainComponent::enable (ButtonIndex button, bool enabled)
 {
     if (buttons[button] != nullptr)
         buttons[button]->setEnabled (enabled);
@@ -152,8 +152,8 @@ void CFormulaMainComponent::updateButtons()
     const auto formula = getSelectedFormula();
     const bool isFormula = formula != nullptr;
     const bool isUsersGroup = item != nullptr && item->getLevel() == groupLevel && isUsersOwnGroup (store(), item->getText(), item->getCategory());
-    const bool canModifyFormula = isFormula && item->getCategory() != formula_types::house;      // house: from the program's own services
-    const bool canDeleteFormula = isFormula && ! formula->isSystem;  // isSystem: still as it came with the program
+    const bool canModifyFormula = isFormula && item->getCategory() != formula_types::house;      // house: came with the program; the source is secret
+    const bool canDeleteFormula = isFormula && ! formula->isSystem;  // isSystem: came with the program, whose other formulas may use it
     enable (newButton, item != nullptr && canAddTo (*item));
     enable (modifyButton, isUsersGroup || canModifyFormula);
     enable (deleteButton, isUsersGroup || canDeleteFormula);
@@ -196,12 +196,13 @@ void CFormulaMainComponent::itemActivated()
         callLater (*this, [this] { modify(); });
 }
 
+// From top to bottom: the tabs with the search box at their right end, the tree of formulas with the note beside it, and the buttons.
 void CFormulaMainComponent::resized()
 {
     auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (20);
     head.setBounds (area.removeFromTop (30));
     searchBox.setBounds (head.getBounds().withTrimmedRight (4).removeFromRight (195).reduced (0, 3));
-    placeButtons (area.removeFromBottom (buttonHeight + 20).withTrimmedTop (10).withHeight (buttonHeight));
+    placeButtons (area.removeFromBottom (buttonHeight + 20).reduced (0, 10));
     content.setBounds (area.reduced (1));
     if (note.isInView())
         note.setBounds (content.getLocalBounds().removeFromRight (note.getNoteWidth()));
@@ -210,16 +211,16 @@ void CFormulaMainComponent::resized()
 
 void CFormulaMainComponent::placeButtons (juce::Rectangle<int> row)
 {
-    using Buttons = std::vector<Button>;
-    const auto fromLeft = isChoosing() ? Buttons { commonButton } : Buttons { newButton, modifyButton, deleteButton };
-    const auto fromRight = isChoosing() ? Buttons { cancelButton, okButton } : Buttons { previewButton, commonButton };
+    using Indices = std::vector<ButtonIndex>;
+    const auto fromLeft = isChoosing() ? Indices { commonButton } : Indices { newButton, modifyButton, deleteButton };
+    const auto fromRight = isChoosing() ? Indices { cancelButton, okButton } : Indices { previewButton, commonButton };  // OK and cancel stand apart
     constexpr int gap = 10, width = 100;
-    for (const auto button : fromLeft)
-        if (buttons[button] != nullptr)
-            buttons[button]->setBounds (row.removeFromLeft (width + gap).withTrimmedRight (gap));
-    for (const auto button : fromRight)
-        if (buttons[button] != nullptr)
-            buttons[button]->setBounds (row.removeFromRight (width + gap).withTrimmedLeft (gap));
+    for (const auto index : fromLeft)
+        if (buttons[index] != nullptr)
+            buttons[index]->setBounds (row.removeFromLeft (width + gap).withTrimmedRight (gap));
+    for (const auto index : fromRight)
+        if (buttons[index] != nullptr)
+            buttons[index]->setBounds (row.removeFromRight (width + gap).withTrimmedLeft (gap));
 }
 
 void CFormulaMainComponent::paint (juce::Graphics& g)

@@ -42,15 +42,15 @@ public:
     void resized() override;
 
 private:
-    enum Button { newButton, modifyButton, deleteButton, commonButton, previewButton, okButton, cancelButton, numButtons };
+    enum ButtonIndex { newButton, modifyButton, deleteButton, commonButton, previewButton, okButton, cancelButton, numButtons };
 
     bool isChoosing() const { return use != Use::manage; }
-    void addButton (Button button, const juce::String& text, std::function<void()> action);
+    void addButton (ButtonIndex button, const juce::String& text, std::function<void()> action);
     void tabChanged();
     void reportChoice (const juce::String& formulaName);
     void refresh();                                      // the trees, after a change
     void updateButtons();
-    void enable (Button button, bool enabled);
+    void enable (ButtonIndex button, bool enabled);
     void showNote();
     void placeTrees();
     void placeButtons (juce::Rectangle<int> row);
@@ -83,5 +83,5 @@ private:
     NoteComponent note;
     CLookComponent searchBox;
     std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
-    bool hasPreviewedDraft = false;
+    bool isDraftOnChart = false;
 };

@@ -179,7 +179,7 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
 // Updates the table after the user has changed parameters in the formula's source.
 void CParamComponent::applyChanges (const std::vector<ParamRow>& oldParams, const std::vector<ParamRow>& newParams)
 {
-    auto remainingRows = getTypedRows();
+    auto remainingRows = getTypedRows();                 // The loop removes each parameter of the source, so that only other rows remain.
     std::vector<Texts> updatedRows;
     for (const auto& param : newParams)
     {

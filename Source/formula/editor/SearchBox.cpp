@@ -146,25 +146,22 @@ void CLookComponent::choose (juce::String match)
     onChosen (match);
 }
 
+// Acts on a key before the editor gets it. If no results are shown, the editor passes Escape on to the window, which closes.
 void CLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
-    // Escape hides the results. Without any, the window gets the key, and closes.
-    const bool hasResults = list.isVisible() || notFound.isVisible();
-    editor.setEscapeAndReturnKeysConsumed (hasResults);
+    const bool isListOpen = list.isVisible(), areResultsShown = isListOpen || notFound.isVisible();
+    editor.setEscapeAndReturnKeysConsumed (areResultsShown);
+    const int row = list.getSelectedRow(), lastRow = matches.size() - 1;
     if (key == juce::KeyPress::escapeKey)
-        return hideResults();
-    if (key == juce::KeyPress::returnKey && ! list.isVisible())
-        return chooseTypedName();
-    if (! list.isVisible())
-        return;
-    const int numMatches = matches.size();
-    const int row = list.getSelectedRow();
-    if (key == juce::KeyPress::downKey)
-        list.selectRow ((row + 1) % numMatches);
-    else if (key == juce::KeyPress::upKey)
-        list.selectRow ((std::max (row, 0) + numMatches - 1) % numMatches);
+        hideResults();
+    else if (key == juce::KeyPress::returnKey && ! isListOpen)
+        chooseTypedName();
     else if (key == juce::KeyPress::returnKey && row >= 0)
         choose (matches[row]);
+    else if (key == juce::KeyPress::downKey && isListOpen)
+        list.selectRow (row < lastRow ? row + 1 : 0);
+    else if (key == juce::KeyPress::upKey && isListOpen)
+        list.selectRow (row > 0 ? row - 1 : lastRow);
 }
 
 // The note that nothing was found stays until the user goes on elsewhere.

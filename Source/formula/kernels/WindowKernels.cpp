@@ -151,36 +151,37 @@ WITH_AVX2_VERSION FirstResultBar weightedAverage (const KernelCall& call, int le
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
-    // slideSums calls this for each bar. To keep rounding errors small, it adds up differences from x[baseBar], and counts bars from baseBar.
-    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differencesFromBase, int baseBar)
+    // To keep rounding errors small, slideSums adds up how much the values differ from a base value: the one at baseBar, or 0 if that is missing.
+    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)
     {
+        const double baseValue = zeroIfMissing (x[baseBar]);
         const int barWithWeight0 = bar - length;      // each bar's weight is its distance from this one
-        const double weightedDifferences = differencesFromBase.sumTimesDistanceFrom (barWithWeight0 - baseBar);
-        out[bar] = zeroIfMissing (x[baseBar]) + weightedDifferences * factor;
+        const double averageDifference = differences.sumTimesDistanceFrom (barWithWeight0 - baseBar) * factor;  // the sums count bars from baseBar
+        out[bar] = baseValue + averageDifference;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
     roundResults (call, firstResult);
     return firstResult;
 }
 
-// How much a new value counts in MD (X, N): most if the values have gone straight up, less if straight down, and least if to and fro.
+// How much a new value counts in MD (X, N): most if the values have gone straight up or not moved, less if straight down, and least if to and fro.
 double getAdaptiveWeight (double change, double sumOfSteps)
 {
     constexpr double speedToAndFro = 0.06451613, speedRange = 0.60215056;            // the usual values for this kind of average
-    const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;        // from -1 (straight down) to 1 (straight up)
+    const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;        // -1: straight down; 1: straight up, or no steps to divide by
     const double speed = speedToAndFro + speedRange * straightness;
-    return speed * speed;                             // a weight can't be negative
+    return speed * speed;                             // 0.44 for straight up, 0.29 for straight down, and 0.004 for to and fro
 }
 
 // MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
 FirstResultBar adaptiveAverage (const KernelCall& call, int length)
 {
-    writeSumsOfLastValues (call, call.argument1.firstValid + 1, length, getSteps (call));
-    const double *x = call.argument1.values, *sumsOfSteps = call.out;      // each sum is read before a result replaces it
-    const int firstResult = call.argument1.firstValid + length - 1;
+    const int firstStep = call.argument1.firstValid + 1, firstSum = writeSumsOfLastValues (call, firstStep, length, getSteps (call));
+    const double *x = call.argument1.values, *sumsOfSteps = call.out;      // The sums were written there. Each is read before an average replaces it.
+    const int firstResult = firstSum - 1;             // the average begins with the value before the first sum
     double average = x[firstResult];
     call.out[firstResult] = average;
-    for (int bar = firstResult + 1; bar < call.barCount; ++bar)
+    for (int bar = firstSum; bar < call.barCount; ++bar)
     {
         const double change = x[bar] - x[bar - length];
         average += getAdaptiveWeight (change, sumsOfSteps[bar]) * (x[bar] - average);
@@ -192,13 +193,13 @@ FirstResultBar adaptiveAverage (const KernelCall& call, int length)
 // BACKSET (X, N): 1 at each signal in X and at the N - 1 bars before it, else 0. A signal counts only if there are N - 1 bars before it.
 FirstResultBar setBack (const KernelCall& call, int length)
 {
-    const int first = call.argument1.firstValid, firstCountedBar = first + length - 1;
-    int nextSignal = INT_MAX;                         // no signal comes after the last bar
-    for (int bar = call.barCount - 1; bar >= first; --bar)
+    const int first = call.argument1.firstValid, firstPossibleSignal = first + length - 1;
+    int barsToMark = 0;
+    for (int bar = call.barCount - 1; bar >= first; --bar, --barsToMark)
     {
-        if (bar >= firstCountedBar && isNonZero (call.argument1.values[bar]))
-            nextSignal = bar;
-        call.out[bar] = nextSignal - bar < length ? 1 : 0;
+        if (bar >= firstPossibleSignal && isNonZero (call.argument1.values[bar]))
+            barsToMark = length;                      // the signal and the N - 1 bars before it
+        call.out[bar] = barsToMark > 0 ? 1 : 0;
     }
     return first;
 }
