@@ -32,7 +32,7 @@ std::string initialsWithoutQuotes (std::string_view name)
 
 constexpr int functionKind = 9001, indicatorKind = 9002;         // as the program knows them
 
-// Leaves only the best match of each entry.
+// Leaves only one match of each entry: the best, which has the lowest value of Match.
 void keepBestMatches (auto& found)
 {
     std::ranges::sort (found, {}, [] (const auto& each) { return std::pair (each.entry, each.match); });
@@ -68,7 +68,7 @@ Search::Entry Search::entryOf (const v1::ObjInfo& security) const
 }
 
 // Lets users find a security by its name, its codes and initials, and by the end of its name.
-void Search::addKeys (const Entry& entry)
+void Search::addToKeysOfSecurities (const Entry& entry)
 {
     for (const auto& key : entry.keys)
         if (! key.empty())
@@ -87,7 +87,7 @@ void Search::prepare()
         for (const auto& security : exchange.securities())
             securities.push_back (entryOf (security));
         for (const auto& entry : securities)
-            addKeys (entry);
+            addToKeysOfSecurities (entry);
         std::ranges::sort (keysOfSecurities, {}, &Key::text);
     });
 }
@@ -96,8 +96,8 @@ void Search::prepare()
 Search::Entry Search::entryOf (Kind kind, const std::string& shortCode, const std::string& name)
 {
     const auto infoKind = kind == Kind::indicators ? indicatorKind : functionKind;
-    const auto& code = kind == Kind::indicators ? name : shortCode;      // The program opens an indicator by its name.
-    const v1::ObjInfo info { .code = code, .name = name, .shortCode = shortCode, .kind = infoKind, .subKind = infoKind };
+    const auto& codeToOpen = kind == Kind::indicators ? name : shortCode;        // Indicators are listed by short code, but opened by name.
+    const v1::ObjInfo info { .code = codeToOpen, .name = name, .shortCode = shortCode, .kind = infoKind, .subKind = infoKind };
     return { .kind = kind, .keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), initialsInOtherPronunciation (name),
                                      initialsWithoutQuotes (name) }, .info = info };
 }

@@ -39,7 +39,7 @@ private:
     static bool isWanted (const Entry& entry, int wantedKinds);
     static Entry entryOf (Kind kind, const std::string& shortCode, const std::string& name);
     Entry entryOf (const v1::ObjInfo& security) const;
-    void addKeys (const Entry& entry);
+    void addToKeysOfSecurities (const Entry& entry);
     std::vector<Found> findSecurities (const std::string& text, int wantedKinds);
     std::vector<Found> findFunctionsAndIndicators (const std::string& text, int wantedKinds) const;
 

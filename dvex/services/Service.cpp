@@ -41,7 +41,7 @@ static json::Value copyOfSingleValue (const rapidjson::Value& value)
     return text.starts_with ('[') ? "[]" : text;
 }
 
-// Empties all lists and tables of an answer, as if the exchange had found nothing.
+// Empties the lists and tables of an answer, as if nothing had been found. A table is an object that consists of several lists or objects.
 static json::Value emptied (const rapidjson::Value& value)
 {
     if (value.IsArray())
@@ -63,7 +63,7 @@ static uint64_t countChangesOfData (const std::string& request)
     uint64_t count = 0;
     for (const auto* feed : Feed::all())
         if (feed->name.starts_with (beginning))
-            count += feed->pushCount;
+            count += feed->changeCount;
     return count;
 }
 
@@ -109,15 +109,15 @@ static std::optional<std::string> findAnswer (const Outcome& testOutcome, const 
     return answer;
 }
 
-// Answers a request with what `compute` returns, later and on another thread. `arguments` are for the log, `server` is the one that seems to answer.
+// Answers a request with what `compute` returns, later and on another thread. Tests of the program can choose another outcome, such as a failure.
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
     const auto library = Library::running();
     if (! library)
         return;
-    auto sendAnswer = [request, callback = std::move (callback), compute = std::move (compute), &running = *library] (const Outcome& testOutcome)
+    auto sendAnswer = [request, callback = std::move (callback), compute = std::move (compute), &running = *library] (const Outcome& outcome)
     {
-        const auto answer = findAnswer (testOutcome, request, compute, running);       // A test may want another answer.
+        const auto answer = findAnswer (outcome, request, compute, running);
         if (callback && answer)
             callback (*answer, Status::data);
         else if (callback)
@@ -228,7 +228,7 @@ void Feed::pushToSubscribers (const Arguments& arguments, const std::string& tex
     const auto library = Library::running();
     if (! library || ! library->connection.isConnected())
         return;
-    ++pushCount;
+    ++changeCount;                                       // The data have changed, even if nobody has subscribed to them.
     if (const auto subscription = std::dynamic_pointer_cast<Subscription> (library->registrations.find (keyOf (*this, arguments))))
         subscription->push (text);
 }
@@ -239,7 +239,7 @@ void Feed::pushToAllSubscribers (const std::string& text, const std::function<bo
     const auto library = Library::running();
     if (! library || ! library->connection.isConnected())
         return;
-    ++pushCount;
+    ++changeCount;
     for (const auto& registration : library->registrations.all())
     {
         const auto subscription = std::dynamic_pointer_cast<Subscription> (registration);

@@ -56,7 +56,7 @@ public:
     void pushToAllSubscribers (const std::string& text, const std::function<bool (const Arguments&)>& isWanted = {});
 
     const std::string name;
-    std::atomic<uint64_t> pushCount { 0 };
+    std::atomic<uint64_t> changeCount { 0 };
     const PushNews pushNews;
 
     static std::vector<Feed*>& all();

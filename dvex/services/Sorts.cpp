@@ -154,12 +154,15 @@ unsigned IBlockSort::removeCallback (const std::string& key)
     return removeWatch (sortInterface, labelText (static_cast<SortObject*> (this)->label), key);
 }
 
-// Sends the present ranking of a block's members to a callback, once. Tests of the program can have another answer sent.
+// Sends the present ranking of a block's members to a callback, once. Tests of the program can choose another outcome, such as a failure.
 void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
-    if (const auto library = Library::running())
-        library->request ("IBlockSort::get_once", ForLog { labelText (label) }, [=, &exchange = library->exchange] (const Outcome& testOutcome)
-                          { if (callback) sendRanking (exchange, label, callback, testOutcome); });
+    const auto library = Library::running();
+    if (! library)
+        return;
+    const auto answer = [label, callback, &exchange = library->exchange] (const Outcome& outcome)
+                        { if (callback) sendRanking (exchange, label, callback, outcome); };
+    library->request ("IBlockSort::get_once", ForLog { labelText (label) }, answer);     // calls `answer` after a short wait
 }
 
 // The code and name of each member of a ranking, in its order. A failed subscription sends none.

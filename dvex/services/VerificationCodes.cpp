@@ -9,7 +9,7 @@ namespace service
 constexpr int64_t secondsValid = 5 * 60, secondsBetweenCodes = 60, secondsRemembered = 3600;
 constexpr size_t codesWithoutPicture = 3;
 
-// Locks the codes while the caller uses them, and removes those that are no longer valid. What phones got more than an hour ago is forgotten, too.
+// Locks the codes while the caller uses them, and removes those that are no longer valid. When phones got codes is forgotten after an hour.
 std::unique_lock<std::recursive_mutex> VerificationCodes::lockAndForgetOld()
 {
     std::unique_lock lock (mutex);

@@ -19,7 +19,7 @@ public:
     Watch (Library& owner, std::string itsInterface, std::string labelText, typename Base::Function callback)
         : Base (owner.executor, std::move (itsInterface), std::move (labelText), std::move (callback)), library (owner), exchange (owner.exchange) {}
 
-    // Sends all data after a short wait, as a server would. A test can choose how long that takes, and what is sent.
+    // Answers a call of addCallback: sends all data after a short wait. A test of the program can plan another outcome, and another wait.
     void sendAllSoon()
     {
         const auto call = interfaceName + "::addCallback";
@@ -70,7 +70,7 @@ private:
     // Puts the present value in the place of the one that was sent last. False: they are the same.
     template <typename Value> static bool replaceIfNew (std::atomic<Value>& sent, Value present) { return sent.exchange (present) != present; }
 
-    // Sends the program all data as soon as there is a connection. If connections are blocked, or a test wants it, an empty message comes first.
+    // Gives the callback all data. If the connection is blocked, it gets a failure first, the data later. Tests can want that or an empty message.
     void startSending (const Outcome& testOutcome)
     {
         if (library.connection.isBlocked() || wantsFailure (testOutcome))
@@ -93,11 +93,11 @@ private:
     void sendSnapshotIfNeeded()
     {
         const auto connection = library.connection.number();
-        if (connection == noConnection || ended || ! needsSnapshot())
+        if (connection == noConnection || connection == connectionOfSnapshot || ended)
             return;
         sentDay = exchange.currentDay();
         sentChangeCount = changeCount();
-        sendSnapshot (receiverHasOldData());
+        sendSnapshot (receiverHasOldData());             // Data from an earlier connection may have to be cleared first.
         nextUpdateTime = Clock::now() + leastPause;
         connectionOfSnapshot = connection;
     }
@@ -144,10 +144,10 @@ template <typename Interface> std::shared_ptr<Interface> makeObject (const std::
     if (! library || library->exchange.find (code) == nullptr)
         return nullptr;
     using ObjectWithCode = Object<Interface, std::string>;
-    return std::make_shared<ObjectWithCode> (ObjectWithCode { {}, code });
+    return std::make_shared<ObjectWithCode> (ObjectWithCode { .label = code });
 }
 
-// Subscribes a callback to live data, and returns the key that ends the subscription. The callback is the last argument.
+// Sends live data to a callback, the last of `argumentsOfWatch`: first all data, then what changes. Returns the key that ends this.
 template <typename WatchType, typename... MoreArguments>
 std::string addWatch (const std::string& interfaceName, const std::string& label, MoreArguments&&... argumentsOfWatch)
 {

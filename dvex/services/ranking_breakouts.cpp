@@ -42,7 +42,7 @@ static void listBreakouts (const market::Exchange& exchange, const std::vector<B
     }
 }
 
-// Lists the shares that rise while large orders buy them.
+// Lists breakouts: shares that rose by 3% or more on the newest trading day, and also over five days, while large orders bought them.
 void rankBreakouts (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
@@ -52,6 +52,7 @@ void rankBreakouts (Library& library, const std::string&, FigureTable& table)
     auto risingShares = exchange.quotesOn (allShareCodes (exchange), day);
     std::erase_if (risingShares, [] (const v1::Dyna& share) { return ! (share.last > 0 && share.changePercent >= 3); });
     const auto breakouts = selectBreakouts (exchange, risingShares, numberOfDay);
+    // The facts above the table: how many breakouts there are, for how much money large orders bought them, and which share they bought most of.
     const auto mostBought = breakouts.empty() ? Breakout() : *std::ranges::max_element (breakouts, {}, &Breakout::net);
     double sumOfPurchases = 0;
     for (const auto& share : breakouts)

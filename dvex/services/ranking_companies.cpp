@@ -120,7 +120,7 @@ std::vector<CheapShare> findCheapShares (const Exchange& exchange)
     std::vector<CheapShare> shares;
     for (size_t i = 0; i < all.size(); ++i)
     {
-        const double returnOnEquity = 100 * pricesToBookValue[i] / pricesToProfit[i];    // the profit divided by the book value
+        const double returnOnEquity = 100 * pricesToBookValue[i] / pricesToProfit[i];    // (price/book value) / (price/profit) = profit/book value
         const bool isCheap = pricesToProfit[i] > 0 && pricesToProfit[i] < highestPriceToProfit;
         if (isCheap && returnOnEquity > lowestReturn)
             shares.push_back ({ .code = all[i], .priceToProfit = pricesToProfit[i], .returnOnEquity = returnOnEquity });
@@ -137,7 +137,7 @@ std::vector<CheapShare> findCheapShares (const Exchange& exchange)
 }
 
 // Adds the typical ratios of these shares, and how many of them rose and fell.
-void addFacts (const std::vector<CheapShare>& shares, const std::string& dayName, FigureTable& table)
+void addMediansAndMoves (const std::vector<CheapShare>& shares, const std::string& dayName, FigureTable& table)
 {
     const auto rising = std::ranges::count_if (shares, [] (const CheapShare& share) { return share.quote.changePercent > 0; });
     const auto falling = std::ranges::count_if (shares, [] (const CheapShare& share) { return share.quote.changePercent < 0; });
@@ -149,8 +149,8 @@ void addFacts (const std::vector<CheapShare>& shares, const std::string& dayName
 // Fills the table with shares that have a low price for the profit of their company.
 void listCheapShares (const Exchange& exchange, const std::vector<CheapShare>& shares, FigureTable& table)
 {
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", kindOfRatio }, { "近四季净资产收益率", Kind::part },
-                      { "资产负债率", Kind::part }, { "成交额", Kind::number } };       // Kind::percent shows a sign, Kind::part doesn't
+    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", kindOfRatio },
+                      { "近四季净资产收益率", Kind::part }, { "资产负债率", Kind::part }, { "成交额", Kind::number } };
     for (const auto& share : shares | std::views::take (maxTableRows))
     {
         const auto& quote = share.quote;
@@ -175,11 +175,11 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     const auto listed = listsOnlyRaised ? mostRaised (forecasts) : fastestGrowing (forecasts);
     if (! listed.empty())                                // An empty table needs no median.
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
-    const auto first = listed.empty() ? Forecast() : listed.front();     // Without a company, the page shows "--".
-    const auto* order = listsOnlyRaised ? "上调最多" : "增速最高";         // of the table: "raised most" or "grows fastest"
-    const auto figureOfFirst = listsOnlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
-    table.facts.push_back (shareFact (exchange, order, first.code, figureOfFirst));
-    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), order);
+    const auto best = listed.empty() ? Forecast() : listed.front();      // Without a company, the page shows "--".
+    const auto* superlative = listsOnlyRaised ? "上调最多" : "增速最高";   // "raised most" or "growing fastest"
+    const auto growthOfBest = listsOnlyRaised ? "上调" + fixedText (best.revision(), 2) + "个百分点" : market::signedPercent (best.growth);
+    table.facts.push_back (shareFact (exchange, superlative, best.code, growthOfBest));
+    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfTooMany (listed.size(), superlative);
     listForecasts (exchange, listed, table);
 }
 
@@ -193,8 +193,9 @@ void rankCheapShares (Library& library, const std::string&, FigureTable& table)
     const auto dayName = isToday ? "今日" : dayText (day), countText = std::to_string (shares.size()) + "只";
     table.facts = { { "入选", countText } };
     if (! shares.empty())
-        addFacts (shares, dayName, table);
-    table.note = (isToday ? "" : dayName + "收盘时，") + "共" + countText + noteIfTooMany (shares.size(), "成交额最大");  // "at the close of 10 May, 25 in all"
+        addMediansAndMoves (shares, dayName, table);
+    const auto timeOfPrices = isToday ? "" : dayName + "收盘时，";         // "at the close of 10 May, "
+    table.note = timeOfPrices + "共" + countText + noteIfTooMany (shares.size(), "成交额最大");
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (shares));
     listCheapShares (exchange, shares, table);
 }

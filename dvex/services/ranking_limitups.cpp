@@ -73,17 +73,17 @@ void addNextDayFacts (const std::vector<LimitUp>& shares, const std::vector<doub
 {
     if (changes.empty())
         return;
+    const auto tradedCount = static_cast<double> (changes.size());       // without suspended shares, which have no change
+    const auto percentOfTraded = [tradedCount] (int64_t count) { return market::fixedText (100 * count / tradedCount, 0) + "%"; };
     const auto risingCount = std::ranges::count_if (changes, [] (double change) { return change > 0; });
     const auto limitUpCount = std::ranges::count_if (shares, [] (const LimitUp& share) { return isAtUpperLimit (share.nextDay); });
     const double sum = std::accumulate (changes.begin(), changes.end(), 0.0);
-    const auto tradedCount = static_cast<double> (changes.size());       // suspended shares have no change
-    const auto percentText = [tradedCount] (int64_t part) { return market::fixedText (100 * part / tradedCount, 0) + "%"; };
-    table.facts.push_back ({ dayName + "上涨", std::to_string (risingCount) + "只", "占" + percentText (risingCount) });
+    table.facts.push_back ({ dayName + "上涨", std::to_string (risingCount) + "只", "占" + percentOfTraded (risingCount) });
     table.facts.push_back (percentFact ((dayName + "平均涨跌").c_str(), sum / tradedCount));
-    table.facts.push_back ({ "继续涨停", std::to_string (limitUpCount) + "只", "晋级率" + percentText (limitUpCount) });
+    table.facts.push_back ({ "继续涨停", std::to_string (limitUpCount) + "只", "晋级率" + percentOfTraded (limitUpCount) });
 }
 
-// Each share closed at its upper limit for some days in a row, and maybe on the next day too. This is the one with most such days.
+// Names the share that was at its upper limit on most days in a row, the next day included.
 FigureTable::Fact longestStreakFact (const Exchange& exchange, const std::vector<LimitUp>& shares)
 {
     const auto countDays = [] (const LimitUp& share) { return share.limitUpsInRow + (isAtUpperLimit (share.nextDay) ? 1 : 0); };
@@ -98,7 +98,7 @@ void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, 
 {
     const auto* titleOfPrice = dayName == "今日" ? "最新价" : "收盘价";      // today's price may still change
     table.columns = { { "连续涨停", Kind::number }, { dayName + "开盘", Kind::percent }, { dayName + "最高", Kind::percent }, { titleOfPrice, Kind::price },
-                      { dayName + "涨跌", Kind::percent }, { "成交额", Kind::number }, { dayName } };     // the last: whether it reached its limit again
+                      { dayName + "涨跌", Kind::percent }, { "成交额", Kind::number }, { dayName } };     // { dayName }: whether at the limit again
     for (const auto& share : shares | std::views::take (maxTableRows))
     {
         const auto& quote = share.nextDay;
@@ -111,22 +111,22 @@ void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, 
 }
 }
 
-// Lists the shares that rose as far as the exchange allows on the last trading day but one, and how they were traded on the last one.
+// Lists the shares that closed at their upper limit on one trading day, and how they were traded on the next day, the newest with prices.
 void rankLimitUps (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const int numberOfLastDay = newestTradedDay (exchange), numberOfLimitUpDay = numberOfLastDay - 1;         // trading days are numbered
-    const auto lastDay = market::midnightOf (numberOfLastDay);
+    const int numberOfNextDay = newestTradedDay (exchange), numberOfLimitUpDay = numberOfNextDay - 1;         // trading days are numbered
+    const auto nextDay = market::midnightOf (numberOfNextDay);
     const auto limitUpDate = dayText (market::midnightOf (numberOfLimitUpDay));
-    const auto nameOfLastDay = lastDay == market::beijingMidnight (exchange.now()) ? "今日" : "次日";
+    const auto nameOfNextDay = nextDay == market::beijingMidnight (exchange.now()) ? "今日" : "次日";
     const auto shares = limitUpsOf (exchange, numberOfLimitUpDay);
     const auto changes = changesOnNextDay (shares);
     table.note = limitUpDate + "收盘涨停的股票，上市初期不设涨跌幅的除外" + noteIfTooMany (shares.size(), "连续涨停最久");
     table.facts.push_back ({ limitUpDate + "涨停", std::to_string (shares.size()) + "只" });
-    addNextDayFacts (shares, changes, nameOfLastDay, table);
+    addNextDayFacts (shares, changes, nameOfNextDay, table);
     table.facts.push_back (longestStreakFact (exchange, shares));
-    table.picture = pictureOfMoves (limitUpDate + "涨停的股票，" + dayText (lastDay) + "的涨跌", changes);
-    listNextDay (exchange, shares, nameOfLastDay, table);
+    table.picture = pictureOfMoves (limitUpDate + "涨停的股票，" + dayText (nextDay) + "的涨跌", changes);
+    listNextDay (exchange, shares, nameOfNextDay, table);
 }
 
 // The date of a limit-up, and by how many percent the share moved on the next day. Null: that day is still to come.

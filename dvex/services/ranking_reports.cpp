@@ -72,17 +72,16 @@ Selection selectPapers (const Library& library, const std::string& kind, int64_t
     return { "研报", newestPapers (library.articles, until) };
 }
 
-// Adds the number of papers, the house with the most papers, how the shares moved since, and the company with the most papers.
+// Adds the number of research papers, who published most of them, how share prices changed after each paper, and the company with most papers.
 void addFacts (const market::Exchange& exchange, const Selection& selection, std::vector<double> changes, FigureTable& table)
 {
     const auto& papers = selection.papers;
-    const auto firstDay = papers.empty() ? "" : "自" + dayText (papers.back().time);
+    const auto firstDay = papers.empty() ? "" : "自" + dayText (papers.back().time);      // The newest paper comes first.
     table.facts.push_back ({ selection.title, std::to_string (papers.size()) + "篇", firstDay });
     if (papers.empty())
         return;
-    const auto [house, papersOfHouse] = namesByFrequency (papers, &Article::source).front();
-    const auto [share, papersOfShare] = namesByFrequency (papers, &Article::code).front();
-    table.facts.push_back ({ "最多的机构", house, std::to_string (papersOfHouse) + "篇" });
+    const auto [publisher, papersOfPublisher] = namesByFrequency (papers, &Article::source).front();           // the most frequent name
+    table.facts.push_back ({ "最多的机构", publisher, std::to_string (papersOfPublisher) + "篇" });
     std::erase_if (changes, [] (double change) { return std::isnan (change); });
     if (! changes.empty())
     {
@@ -91,8 +90,9 @@ void addFacts (const market::Exchange& exchange, const Selection& selection, std
         table.facts.push_back ({ "发布后上涨", std::to_string (rising) + "篇", "共" + std::to_string (changes.size()) + "篇已有后续行情" });
         table.facts.push_back (percentFact ("平均涨跌", sum / static_cast<double> (changes.size())));
     }
-    if (papersOfShare > 1)
-        table.facts.push_back (shareFact (exchange, "写得最多的公司", share, std::to_string (papersOfShare) + "篇"));
+    const auto [company, papersOnCompany] = namesByFrequency (papers, &Article::code).front();
+    if (papersOnCompany > 1)
+        table.facts.push_back (shareFact (exchange, "写得最多的公司", company, std::to_string (papersOnCompany) + "篇"));
 }
 
 // For each research paper: by how many percent the share price of the company that it is about has changed since it appeared.
@@ -136,11 +136,11 @@ void rankReports (Library& library, const std::string& kindOfTable, FigureTable&
     table.picture = pictureOfMoves ("研报发布后至今的涨跌", changes);
 }
 
-// A table for a share's page: the research papers of a year, and how the price moved after each.
+// A table for a share's page: the research papers of the last year, and how the price moved after each.
 Background backgroundOfReports (Library& library, const std::string& code)
 {
     constexpr size_t rowsShown = 10;
-    const auto papers = library.articles.ofSecurity (code, { market::Subject::research });
+    const auto papers = library.articles.ofSecurity (code, { market::Subject::research });      // those of the last year
     if (papers.empty())
         return {};
     const PriceHistory prices (library.exchange, code);
@@ -148,8 +148,7 @@ Background backgroundOfReports (Library& library, const std::string& code)
     table.title = "近一年" + std::to_string (papers.size()) + "篇研报，发布后的涨跌";
     table.columns = { { "日期" }, { "机构" }, { "研究员" }, { "至今", Kind::percent } };
     for (const auto& paper : papers | std::views::take (rowsShown))
-        table.rows.push_back (plainRow ({ market::dateText (paper.time), paper.source, paper.author,
-                                          orNull (prices.changeSince (paper.time)) }));
+        table.rows.push_back (plainRow ({ market::dateText (paper.time), paper.source, paper.author, orNull (prices.changeSince (paper.time)) }));
     return { table };
 }
 }

@@ -46,7 +46,7 @@ struct ListedShare : ShareWithSeats
 // The 龙虎榜 of a day: the shares with unusual trade, and the seats (branches of brokers, and institutions) that traded most of each.
 struct SeatList
 {
-    // Reads for which shares the exchange published the largest traders (the "seats") of a day, and how these shares moved on the next one.
+    // Reads for which shares a day's largest traders ("seats") were published, how these shares moved on the next day, and what institutions traded.
     SeatList (const Exchange& exchange, int64_t midnight) : day (midnight)
     {
         const auto published = exchange.buyers().sharesWithSeats (day);
@@ -99,7 +99,7 @@ json::Value pictureOfMostBoughtAndSold (const std::string& title, std::vector<Na
     return pictureOfMoney (title, nets);
 }
 
-// A picture of how many shares rose and fell on the newest trading day, among those on the list of unusual trade (SeatList) of the day before.
+// A picture of how many shares rose and fell on the newest trading day. Only those with unusual trade on the day before are counted.
 json::Value pictureOfRisesAndFalls (const Exchange& exchange, const SeatList& newestList)
 {
     const int numberOfTradingDay = newestTradedDay (exchange);
@@ -107,7 +107,7 @@ json::Value pictureOfRisesAndFalls (const Exchange& exchange, const SeatList& ne
     const auto listOfDayBefore = newestList.day == dayBefore ? newestList : SeatList (exchange, dayBefore);  // reads that day's list
     std::vector<double> changes;
     for (const auto& share : listOfDayBefore.shares)
-        changes.push_back (share.nextDayChange);
+        changes.push_back (share.nextDayChange);         // the change on the newest day
     return pictureOfMoves (dayText (dayBefore) + "上榜的股票，" + dayText (newestDay) + "的涨跌", changes);
 }
 
@@ -214,7 +214,7 @@ void listTradesOfInstitutions (const Exchange& exchange, std::vector<ListedShare
                       percentOfTrade (share.institutions.total(), share), orNull (share.nextDayChange) }, textOnUnusualTrade (share)));
 }
 
-// Fills the table with a row for each share: its trade on that day, and what its largest traders bought, less what they sold.
+// Adds a row for each share on a day's list: how it was traded, and for how much money its largest traders bought more than they sold.
 void listShares (const Exchange& exchange, const std::vector<ListedShare>& shares, FigureTable& table)
 {
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "成交额", Kind::number }, { "换手率", Kind::part }, { "席位净买入", Kind::money },
@@ -222,7 +222,7 @@ void listShares (const Exchange& exchange, const std::vector<ListedShare>& share
     for (const auto& share : shares)
         table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, purchasesAndSales (share).net(),
                                                              netIfTraded (share.institutions), orNull (share.nextDayChange), share.reason },
-                                     textOnUnusualTrade (share)));
+                                     textOnUnusualTrade (share)));       // an explanation that belongs to no column
 }
 
 // Adds how many shares are listed, how many of them rose, and how much more institutions bought than they sold.
@@ -305,13 +305,13 @@ void rankByInstitutions (Library& library, const std::string&, FigureTable& tabl
     }
     table.facts = { { "有机构买卖", std::to_string (traded.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
                     moneyFact ("机构净买入", all.net(), "买入" + moneyText (all.bought) + "，卖出" + moneyText (all.sold)) };
-    addNextDayFact (traded, table);                      // trade is published in the evening, so the newest published day may be yesterday
+    addNextDayFact (traded, table);                      // adds nothing while the next day is still to come
     table.picture = pictureOfMostBoughtAndSold ("机构净买入和净卖出最多的股票", nets);
     table.note = newest.note();
     listTradesOfInstitutions (exchange, traded, table);
 }
 
-// Two tables for a share's page: its largest traders ("seats") when its trade was last unusual, and its price after such days.
+// Two tables for a share's page: who traded most of it on the latest day with unusual trade, and how its price moved after each such day.
 Background backgroundOfSeats (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -319,7 +319,7 @@ Background backgroundOfSeats (Library& library, const std::string& code)
     auto unusualDays = exchange.buyers().daysWithSeats (code, tradingDaysAgo (exchange, daysOfBackground), newestPublishedDay);
     if (unusualDays.empty())
         return {};
-    std::ranges::reverse (unusualDays);
+    std::ranges::reverse (unusualDays);                  // Now the latest day is the first.
     const auto traders = tableOfTraders (unusualDays.front());
     const auto priceMoves = tableOfPriceMoves (unusualDays, PriceHistory (exchange, code));
     const bool areTradersNew = unusualDays.front().day == newestPublishedDay;

@@ -66,7 +66,7 @@ std::vector<VisitedCompany> companiesOf (const std::vector<Visit>& visits)
     return mostVisitedFirst;
 }
 
-// Adds how many companies were visited, how many institutions came, and to which company most of them did. That company is the first one.
+// Adds how many companies were visited, how many institutions came, and the most visited company, which is the first of `companies`.
 void addSummary (const market::Exchange& exchange, const std::vector<Visit>& visits, const std::vector<VisitedCompany>& companies, FigureTable& table)
 {
     int institutions = 0;
@@ -89,7 +89,7 @@ void listVisits (const market::Exchange& exchange, const std::vector<Visit>& vis
                                                        orNull (PriceHistory (exchange, code, days).changeSince (day)) }));
 }
 
-// Fills a table with the companies that most institutions visited in the last `days` trading days.
+// Fills a table with companies that institutions visited in the last `days` trading days. `companies` begins with the most visited one.
 void listCompanies (const market::Exchange& exchange, const std::vector<VisitedCompany>& companies, int days, FigureTable& table)
 {
     table.note += noteIfTooMany (companies.size(), "机构数最多");

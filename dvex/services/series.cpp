@@ -1,8 +1,6 @@
 // Valuation, northbound holdings, margin trading and forecasts of one security.
 #include <dvex/series.h>
 
-#include <algorithm>
-
 #include "market/ShareFigures.h"
 #include "services/Service.h"
 
@@ -23,17 +21,15 @@ void dvex::QZdata_getMedianPE (const std::string& blockShortCode, int count, Jso
 {
     service::answer ("dvex::QZdata_getMedianPE", ForLog { blockShortCode, std::to_string (count) }, std::move (callback), [=] (Library& library)
     {
-        const auto industries = library.exchange.sectorsOfType (v1::eBlockType::industry);
-        const auto industry = std::ranges::find_if (industries, [&] (const v1::stBlock* block)
+        const auto write = [] (const market::DayFigure& median)
+                           { return json::Object { { "tdDate", market::dateText (median.day) }, { "medianTtmpe", median.value } }; };
+        for (const auto* industry : library.exchange.sectorsOfType (v1::eBlockType::industry))
         {
-            const auto* info = library.exchange.find (block->code);
-            return info != nullptr && info->shortCode == blockShortCode;
-        });
-        std::vector<market::DayFigure> medians;
-        if (industry != industries.end())
-            medians = library.exchange.figures().medianPriceEarnings ((*industry)->code, count);
-        return dataAnswer (newestFirst (medians, [] (const market::DayFigure& entry)
-                                        { return json::Object { { "tdDate", market::dateText (entry.day) }, { "medianTtmpe", entry.value } }; }));
+            const auto* info = library.exchange.find (industry->code);
+            if (info != nullptr && info->shortCode == blockShortCode)
+                return dataAnswer (newestFirst (library.exchange.figures().medianPriceEarnings (industry->code, count), write));
+        }
+        return dataAnswer (json::Array());               // There is no industry with this code.
     });
 }
 

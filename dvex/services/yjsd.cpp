@@ -21,7 +21,7 @@ constexpr auto blockOfAllShares = "qz_1_sec_8";
 struct Combination { std::string key, name, ranges, signals; bool includeST = false; };
 using Combinations = std::vector<Combination>;
 
-json::Object recordOf (const Combination& combination)
+json::Object recordWithoutKey (const Combination& combination)
 {
     return { { "customName", combination.name }, { "bkmc", combination.ranges }, { "tszb", combination.signals }, { "isST", combination.includeST } };
 }
@@ -31,8 +31,8 @@ UserLists<Combination>& savedCombinations()
 {
     static UserLists<Combination> instance ({
         .file = "market/accounts/combinations.json",
-        .writeEntry = [] (const Combination& combination) { return recordOf (combination).add ("key", combination.key); },  // recordOf adds the rest
-        .readEntry = [] (const rapidjson::Value& entry) -> Combination
+        .writeEntry = [] (const Combination& combination) { return recordWithoutKey (combination).add ("key", combination.key); },
+        .readEntry = [] (const rapidjson::Value& entry) -> Combination       // In the file, "bkmc" are the ranges, and "tszb" the signals.
         {
             return { .key = json::text (entry, "key"), .name = json::text (entry, "customName"), .ranges = json::text (entry, "bkmc"),
                      .signals = json::text (entry, "tszb"), .includeST = json::truth (entry, "isST") };
@@ -54,15 +54,15 @@ std::string newKey (const Combinations& combinations)
     return std::to_string (key);
 }
 
-// Tells the user's devices that one of his combinations was added, changed or deleted. They expect a new one as an entry of the whole list.
+// Tells the user's devices that one of his combinations was added, changed or deleted. The devices expect another form of message for each event.
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
 {
     const auto parentNode = "/" + userId + "/YiJianSanDiao", node = parentNode + "/" + combination.key;
     std::string message;
     if (event == NodeEvent::created)
-        message = nodeMessage (parentNode, json::Object { { combination.key, recordOf (combination) } }.text(), event);
+        message = nodeMessage (parentNode, json::Object { { combination.key, recordWithoutKey (combination) } }.text(), event);
     else if (event == NodeEvent::changed)
-        message = nodeMessage (node, recordOf (combination).add ("addTime", combination.key).text(), event);  // the key is when it was added
+        message = nodeMessage (node, recordWithoutKey (combination).add ("addTime", combination.key).text(), event);  // the key is when it was added
     else
         message = nodeMessage (node, "", event);
     changes.pushToSubscribers ({ userId }, message);
@@ -160,7 +160,7 @@ std::vector<std::string> membersOf (const market::Exchange& exchange, const std:
 // The shares in these blocks that lately gave all of the signals. "ST" in a name warns that the share may lose its listing.
 std::vector<std::string> findShares (Library& library, const std::string& blockIds, const std::string& encodedSignals, bool excludeST)
 {
-    const auto gaveAllSignals = signalCondition (library, timeOfLatestSignals (library), encodedSignals);
+    const std::function<bool (const std::string& code)> gaveAllSignals = signalCondition (library, timeOfLatestSignals (library), encodedSignals);
     auto codes = membersOf (library.exchange, blockIds);
     std::erase_if (codes, [&] (const std::string& code)
     {
@@ -184,7 +184,7 @@ void oneKeyCombinations::get (const std::string& userId, JsonCallback callback)
         json::Object combinationsByKey;
         if (isSignedIn)
             for (const auto& combination : savedCombinations().read (library, userId))
-                combinationsByKey.add (combination.key, recordOf (combination));
+                combinationsByKey.add (combination.key, recordWithoutKey (combination));
         return combinationsByKey.text();
     });
 }
@@ -200,7 +200,7 @@ void oneKeyCombinations::add (const std::string& userId, const std::string& name
     answerChange ("yjsd::add", ForLog { userId, wanted.name, wanted.ranges, wanted.signals }, std::move (callback), [=] (Library& library)
     {
         auto combination = wanted;
-        const auto result = saveCombination (library, userId, combination);
+        const auto result = saveCombination (library, userId, combination);      // This also gives the combination its key.
         return result == accepted ? dataAnswer (json::Object { { "key", combination.key } }) : refusalFor (result);
     });
 }
@@ -222,17 +222,17 @@ void oneKeyCombinations::rename (const std::string& userId, const std::string& k
     answerChange ("yjsd::rename", ForLog { userId, key, wanted.ranges, wanted.signals, wanted.name }, std::move (callback), [=] (Library& library)
     {
         auto combination = wanted;
-        const auto result = key.empty() ? notFound : saveCombination (library, userId, combination);
+        const auto result = key.empty() ? notFound : saveCombination (library, userId, combination);   // Without a key, it would be added as new.
         return result == accepted ? successAnswer() : refusalFor (result);
     });
 }
 
-// Answers with up to `count` shares of these blocks that gave all of the signals lately. `first` is the number of the first, counted from 1.
+// Finds the shares in some blocks that gave all of some signals lately. Answers with `count` of them, beginning with number `first`, counted from 1.
 void oneKeyCombinations::getResult (const std::string& blockIds, const std::string& encodedSignals, bool excludeST, JsonCallback callback,
                                     unsigned first, unsigned count)
 {
-    answer ("yjsd::getResult", ForLog { blockIds, runtime::decoded (encodedSignals), excludeST ? "excludeST" : "" }, std::move (callback),
-            [=] (Library& library)
+    const ForLog loggedArguments { blockIds, runtime::decoded (encodedSignals), excludeST ? "excludeST" : "" };
+    answer ("yjsd::getResult", loggedArguments, std::move (callback), [=] (Library& library)
     {
         const auto codes = findShares (library, blockIds, encodedSignals, excludeST);
         const auto skippedCount = std::max (1u, first) - 1;
