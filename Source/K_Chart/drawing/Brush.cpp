@@ -181,7 +181,7 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
     const Brush& brush;
 };
 
-// A panel for the width and the colour of a brush, which takes each choice at once.
+// A panel in which the user chooses the width and the colour of a brush. Each choice changes the brush at once.
 CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook> (brush))
 {
     for (const int thickness : { 1, 2, 3 })
@@ -194,9 +194,9 @@ CSetBrush::CSetBrush (Brush& brush) : look (std::make_unique<ColourLook> (brush)
         };
         addAndMakeVisible (button);
     }
+    colours.setLookAndFeel (look.get());                 // paints the colour that an entry names, instead of the text "0xffff0000"
     for (const auto colour : brushColours)               // entries have numbers from 1 on
         colours.addItem ("0x" + juce::String::toHexString ((int) colour), colours.getNumItems() + 1);
-    colours.setLookAndFeel (look.get());                 // shows the colours instead of these texts
     colours.setColour (juce::ComboBox::textColourId, juce::Colours::transparentBlack);
     colours.onChange = [this, &brush] { brush.setColour (brushColours[colours.getSelectedItemIndex()]); };
     addAndMakeVisible (colours);

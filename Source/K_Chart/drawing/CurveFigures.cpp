@@ -51,24 +51,25 @@ static Figure halfEllipse (float startAngle, Point centre, float radiusX, float 
     return Figure (ellipsePoints (centre, radiusX, radiusY, startAngle, startAngle + pi), Figure::Stroke::solid);
 }
 
-// The left, right, upper or lower half of an ellipse. It runs counter-clockwise from the first point, and the second point is its middle.
+// Half an ellipse. The curve begins at the first point and runs counter-clockwise. The second point is halfway along the curve.
 Figure arc (const FigureInput& input)
 {
-    const auto start = input.at (0), middle = input.at (1);
-    if (haveSameXOrY (start, middle))
+    const auto start = input.at (0), halfway = input.at (1);
+    if (haveSameXOrY (start, halfway))
         return {};
-    const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y);
-    const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
+    const float radiusX = std::abs (start.x - halfway.x), radiusY = std::abs (start.y - halfway.y);
+    const bool goesUp = halfway.y < start.y, goesRight = halfway.x > start.x;
+    const Point besideStart (halfway.x, start.y), aboveOrBelowStart (start.x, halfway.y);        // one of them is the centre of the ellipse
     if (goesUp && goesRight)
-        return halfEllipse (rightHalf, { start.x, middle.y }, radiusX, radiusY);     // from bottom to top; the centre is above the start
+        return halfEllipse (rightHalf, aboveOrBelowStart, radiusX, radiusY);     // like ")", from bottom to top
     if (goesUp)
-        return halfEllipse (upperHalf, { middle.x, start.y }, radiusX, radiusY);     // from right to left; the centre is left of the start
+        return halfEllipse (upperHalf, besideStart, radiusX, radiusY);           // like an arch, from right to left
     if (goesRight)
-        return halfEllipse (lowerHalf, { middle.x, start.y }, radiusX, radiusY);     // from left to right; the centre is right of the start
-    return halfEllipse (leftHalf, { start.x, middle.y }, radiusX, radiusY);          // from top to bottom; the centre is below the start
+        return halfEllipse (lowerHalf, besideStart, radiusX, radiusY);           // like a bowl, from left to right
+    return halfEllipse (leftHalf, aboveOrBelowStart, radiusX, radiusY);          // like "(", from top to bottom
 }
 
-// Ellipses whose sizes have the Fibonacci ratios. Both points stand at the ends of the axes of the ellipse with the ratio 1.
+// Ellipses around one centre, in sizes of the Fibonacci ratios. The first point is above or below the centre, and the second beside it.
 Figure fibonacciEllipses (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
@@ -82,17 +83,16 @@ Figure fibonacciEllipses (const FigureInput& input)
     return figure;
 }
 
-// Half circles around the first point. They are upper halves if the second point is higher, or else lower halves. The largest one meets that point.
+// Half circles around the first point: upper halves if the second point is higher, lower halves if it is lower. The largest meets the second point.
 Figure arcs (const FigureInput& input)
 {
     const auto centre = input.at (0), outermost = input.at (1);
     if (centre.y == outermost.y)
         return {};
     const float largestRadius = centre.getDistanceFrom (outermost);
-    const bool areUpperHalves = outermost.y < centre.y;
-    const float startAngle = areUpperHalves ? atLeft : atRight;
+    const float startAngle = outermost.y < centre.y ? atLeft : atRight;          // each half runs clockwise from there
     Figure figure (Line (centre, outermost), Figure::Stroke::dashed);
-    for (const float part : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })
+    for (const float part : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })      // thirds and eighths of the largest radius
         figure.addPath (ellipsePoints (centre, part * largestRadius, part * largestRadius, startAngle, startAngle + pi), Figure::Stroke::solid);
     return figure;
 }

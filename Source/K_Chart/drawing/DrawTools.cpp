@@ -24,10 +24,10 @@ juce::Image cutIcon (const PaletteEntry& entry, int pictureOfAllIcons)
 }
 }
 
-// One button: for a tool, or for a group of them. Then it stands for the tool chosen last, and its arrow offers the others.
 class CDrawLineTools::CDrawItem final : public juce::Component, public juce::SettableTooltipClient
 {
 public:
+    // A palette button for one tool or a group of tools. It shows the tool that was chosen last, at first the first one. An arrow offers the others.
     CDrawItem (CDrawLineTools& palette, std::vector<PaletteEntry> group) : owner (palette), entries (std::move (group))
     {
         setMouseCursor (juce::MouseCursor::PointingHandCursor);
@@ -98,11 +98,11 @@ private:
         for (const auto& entry : entries)
             if (entry.id != current.id)
                 menu.addItem (entry.id, entry.caption, true, false, cutIcon (entry, iconStrip));
-        const auto palette = owner.getScreenBounds(), button = getScreenBounds();
+        const auto palette = owner.getScreenBounds(), button = getScreenBounds();    // A menu opens below its target area, at the left edge of it.
         const juce::Rectangle<int> pointAtRightEdge (palette.getRight(), button.getY(), 1, 1);
         const juce::Rectangle<int> stripToBottomEdge (button.getX(), button.getY(), 1, palette.getBottom() - button.getY());
-        const auto areaBesideMenu = owner.isUpright ? pointAtRightEdge : stripToBottomEdge;
-        menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea (areaBesideMenu).withStandardItemHeight (30),
+        const auto targetArea = owner.isUpright ? pointAtRightEdge : stripToBottomEdge;
+        menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea (targetArea).withStandardItemHeight (30),
                             toMessageThread (*this, [] (CDrawItem& self, int id) { self.choose (id); }));
     }
 
@@ -277,9 +277,9 @@ void CDrawLineTools::openBrush()
         return;
     closeBrush();                                        // there may be a hidden brush
     brush = std::make_unique<Brush>();
-    brush->onErased = [this]                             // the eraser serves for a single stroke
+    brush->onErased = [this]
     {
-        releaseTool (deleteOneLine);
+        releaseTool (deleteOneLine);                     // releases the button of the eraser, which only serves for one stroke
         updateBrushButton();
     };
     brush->setBounds (page->getLocalBounds());

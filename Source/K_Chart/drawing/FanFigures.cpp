@@ -21,7 +21,7 @@ Point mirrorAtHeight (float height, Point point) { return { point.x, 2 * height 
 bool isShorterThanPixel (Point way) { return way.getDotProduct (way) < 1; }
 float measureInSteps (Point from, Point to, Point step) { return (to - from).getDotProduct (step) / step.getDotProduct (step); }
 
-// Finds the numbers of the first and the last parallel on the chart. The line has the number 0. Each step, at a right angle to it, adds 1.
+// Parallels of a line are numbered: the line is 0, a step from it stands 1, and so on, also backwards. Finds the first and the last on the chart.
 std::pair<int, int> findParallelsOnChart (const Line& line, Point step, const FigureChart& chart)
 {
     const Point start = line.getStart(), topLeft, topRight (chart.width, 0), bottomLeft (0, chart.height), bottomRight (chart.width, chart.height);
@@ -128,7 +128,7 @@ Figure fence (const FigureInput& input)
     return figure;
 }
 
-// Fills the chart with diamonds, which two families of parallel lines form. The user places two neighbouring corners of one diamond.
+// Fills the chart with diamonds. The user places the left or right corner of one diamond, and then its upper or lower corner.
 Figure gannGrid (const FigureInput& input)
 {
     const auto corner = input.at (0), neighbour = input.at (1), otherNeighbour = mirrorAtHeight (corner.y, neighbour);
@@ -136,9 +136,9 @@ Figure gannGrid (const FigureInput& input)
     Figure figure (extendToBounds (side, input.chart));
     if (! isSlanted (side))
         return figure;
-    addParallels (figure, side, /*nextParallelThrough*/ otherNeighbour, input.chart);
+    addParallels (figure, side, otherNeighbour, input.chart);        // The opposite side of the diamond begins at otherNeighbour.
     figure.addLine (extendToBounds (otherSide, input.chart));
-    addParallels (figure, otherSide, /*nextParallelThrough*/ neighbour, input.chart);
+    addParallels (figure, otherSide, neighbour, input.chart);        // The side opposite otherSide begins at neighbour.
     return figure;
 }
 }

@@ -9,7 +9,7 @@ namespace
 bool isFinite (Point point) { return std::isfinite (point.x) && std::isfinite (point.y); }
 bool isFinite (const Line& line) { return isFinite (line.getStart()) && isFinite (line.getEnd()); }
 
-// Finds the part of a line between two edges of an area: 0 is the start of the line, 1 is its end. The places are all x or all y.
+// The part of a line between two edges, from 0 (its start) to 1 (its end). Pass x values for a left and a right edge, y values for top and bottom.
 juce::Range<float> findPartBetween (float firstEdge, float lastEdge, float lineStart, float lineEnd)
 {
     const juce::Range<float> wholeLine (0, 1), nothing;
@@ -21,7 +21,7 @@ juce::Range<float> findPartBetween (float firstEdge, float lastEdge, float lineS
     return wholeLine.getIntersectionWith (juce::Range<float>::between (atFirstEdge, atLastEdge));
 }
 
-// The part of a line inside the area, or nothing if the line misses the area.
+// The part of a line inside the area, or nothing if the line misses the area. Ranges run from 0, the start of the line, to 1, its end.
 std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
 {
     const auto betweenSides = findPartBetween (area.getX(), area.getRight(), line.getStartX(), line.getEndX());
@@ -43,19 +43,19 @@ void continueAlong (juce::Path& path, const Line& line)
 
 void addSeparateLine (juce::Path& path, const Line& line) { path.startNewSubPath (line.getStart()); continueAlong (path, line); }
 
-// Extends the visible part of a line back to where its pattern of dashes begins, but not beyond the start of the line.
-// A path may consist of several lines, and its dashes run on from line to line. lengthBeforeLine: the length of the path up to this line.
+// Extends the visible part of a line back to where the pattern of dashes last restarted. Thus the dashes stay in place when the chart scrolls.
+// The pattern runs on through all lines of a path. lengthBeforeLine: the length of the lines before this one.
 Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float lengthBeforeLine, float patternLength)
 {
     if (patternLength <= 0)                              // The line is solid.
         return visiblePart;
     const float hiddenLength = line.getStart().getDistanceFrom (visiblePart.getStart());
-    const float lengthSincePatternBegan = std::fmod (lengthBeforeLine + hiddenLength, patternLength);
-    const float lengthBeforePattern = std::max (hiddenLength - lengthSincePatternBegan, 0.0f);
+    const float lengthSincePatternRestarted = std::fmod (lengthBeforeLine + hiddenLength, patternLength);
+    const float lengthBeforePattern = std::max (hiddenLength - lengthSincePatternRestarted, 0.0f);   // not before the start of the line
     return { line.getPointAlongLine (lengthBeforePattern), visiblePart.getEnd() };
 }
 
-// Joins points by lines, and adds their visible parts to the path. patternLength: of the dashes and gaps that recur, or 0 for solid lines.
+// Joins points by lines, and adds their visible parts to the path. patternLength: after which the dashes repeat; 0: solid.
 void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> visibleArea, float patternLength)
 {
     Point endOfPath (FLT_MAX, FLT_MAX);                  // nowhere yet
@@ -69,7 +69,7 @@ void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::
         {
             if (endOfPath == visiblePart->getStart())
                 continueAlong (path, *visiblePart);
-            else                                         // Dashes that began at the edge of the view would slide along the line when it scrolls.
+            else                                         // begins a little out of view, so that the edge of the view cuts no dash short
                 addSeparateLine (path, extendToStartOfPattern (*visiblePart, line, lengthBeforeLine, patternLength));
             endOfPath = visiblePart->getEnd();
         }
@@ -101,7 +101,7 @@ juce::Path outlineOf (const Figure::Piece& piece)
 
 void fillShape (juce::Graphics& g, const Figure::Piece& shape, juce::Colour colour) { g.setColour (colour); g.fillPath (outlineOf (shape)); }
 
-// Paints the visible part of a line, solid or dashed. The dashes stay in place on the line when the chart scrolls.
+// Paints the visible part of a line. If it is dashed, it begins with a whole pattern of dashes, so that these stay in place when the chart scrolls.
 void paintLine (juce::Graphics& g, const Figure::Piece& line, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)
 {
     const auto dashes = getDashes (line.stroke, style.lineMode);

@@ -17,7 +17,7 @@ constexpr float moveRatios[] { 0.0f, 0.382f, 0.5f, 0.618f, 1.0f, 1.382f, 1.5f, 1
 constexpr float handleWidth = 10;
 
 // The label of a price level, for instance "0.382(11.24)".
-juce::String formatRatio (const FigureInput& input, double ratio, double price)
+juce::String makeLabel (const FigureInput& input, double ratio, double price)
 {
     return formatFixed (ratio, 3) + "(" + input.chart.formatPrice (price) + ")";
 }
@@ -36,7 +36,7 @@ void addLevel (Figure& figure, const Line& line, const juce::String& text, Figur
 }
 
 // A horizontal line at a price, from the first point's bar to the second point's.
-Line lineBetweenPoints (const FigureInput& input, double price)
+Line horizontalBetweenPoints (const FigureInput& input, double price)
 {
     const float y = input.yOf (price);
     return { input.at (0).x, y, input.at (1).x, y };
@@ -46,7 +46,7 @@ Line lineBetweenPoints (const FigureInput& input, double price)
 Figure wideLevelsOfPoints (const FigureInput& input)
 {
     Figure figure (horizontalAt (input.at (0).y, input.chart));
-    addLevel (figure, horizontalAt (input.at (1).y, input.chart), formatRatio (input, /*ratio*/ 1, input.points[1].price), Figure::Stroke::userStyle);
+    addLevel (figure, horizontalAt (input.at (1).y, input.chart), makeLabel (input, /*ratio*/ 1, input.points[1].price), Figure::Stroke::userStyle);
     return figure;
 }
 
@@ -55,7 +55,7 @@ Figure shortLevelsOfPoints (const FigureInput& input)
 {
     Figure figure;
     for (const double price : { input.points[0].price, input.points[1].price })
-        addLevel (figure, lineBetweenPoints (input, price), formatFixed (price, 3), Figure::Stroke::userStyle);
+        addLevel (figure, horizontalBetweenPoints (input, price), formatFixed (price, 3), Figure::Stroke::userStyle);
     return figure;
 }
 }
@@ -69,36 +69,36 @@ Figure goldenLevels (const FigureInput& input)
         for (const float ratio : goldenRatios)
         {
             const double price = getPriceBetween (first, second, ratio);
-            addLevel (figure, horizontalAt (input.yOf (price), input.chart), formatRatio (input, ratio, price), Figure::Stroke::dashed);
+            addLevel (figure, horizontalAt (input.yOf (price), input.chart), makeLabel (input, ratio, price), Figure::Stroke::dashed);
         }
     return figure;
 }
 
-// A price level from the first point to the second, which have the same price, and dashed levels at multiples of this price.
+// A horizontal line from the first point's bar to the second point, and dashed lines at multiples of the second point's price.
 Figure goldenMultiples (const FigureInput& input)
 {
-    const double price = input.points.back().price;
-    const float left = input.at (0).x, right = input.lastPoint().x, y = input.lastPoint().y;
+    const auto& second = input.points.back();
+    const float left = input.points[0].x, right = second.x;
     Figure figure;
-    addLevel (figure, { left, y, right, y }, input.chart.formatPrice (price), Figure::Stroke::userStyle);
+    addLevel (figure, { left, second.y, right, second.y }, input.chart.formatPrice (second.price), Figure::Stroke::userStyle);
     for (const float factor : goldenFactors)
     {
-        const float levelY = input.yOf (factor * price);
-        addLevel (figure, { left, levelY, right, levelY }, formatRatio (input, factor, factor * price), Figure::Stroke::dashed);
+        const float y = input.yOf (factor * second.price);
+        addLevel (figure, { left, y, right, y }, makeLabel (input, factor, factor * second.price), Figure::Stroke::dashed);
     }
     return figure;
 }
 
-// Price levels between the bars of both points: at their prices, and at the golden ratios of the way from the first price to the second.
+// Horizontal lines between the bars of both points: at their prices, and dashed at golden ratios of the way from the first price to the second.
 Figure goldenSpan (const FigureInput& input)
 {
-    auto figure = shortLevelsOfPoints (input);
+    auto figure = shortLevelsOfPoints (input);           // the lines at both prices
     const double first = input.points[0].price, second = input.points[1].price;
     if (first != second)
         for (const float ratio : spanRatios)
         {
             const double price = getPriceBetween (first, second, ratio);
-            addLevel (figure, lineBetweenPoints (input, price), formatRatio (input, ratio, price), Figure::Stroke::dashed);
+            addLevel (figure, horizontalBetweenPoints (input, price), makeLabel (input, ratio, price), Figure::Stroke::dashed);
         }
     return figure;
 }
@@ -124,16 +124,16 @@ Points completePercentLevels (const FigureInput& input)
 static juce::String describeLevel (const FigureInput& input, double price)
 {
     const double first = input.points[0].price, second = input.points[1].price;
-    return first != second ? formatRatio (input, (first - price) / (first - second), price) : juce::String();
+    return first != second ? makeLabel (input, (first - price) / (first - second), price) : juce::String();
 }
 
-// Horizontal lines at the two prices that the user has chosen, and dashed ones between and beyond them.
+// Horizontal lines at the two prices that the user has chosen, and dashed ones at calculated prices. A finished drawing has a point for each line.
 Figure percentLevels (const FigureInput& input)
 {
-    auto figure = wideLevelsOfPoints (input);            // only the first two lines
-    const auto levels = input.isBeingPlaced ? completePercentLevels (input) : input.points;      // a finished drawing holds all levels
-    for (const auto& level : std::span (levels).subspan (2))
-        addLevel (figure, horizontalAt (level.y, input.chart), describeLevel (input, level.price), Figure::Stroke::dashed);
+    auto figure = wideLevelsOfPoints (input);            // the lines at the two chosen prices
+    const auto points = input.isBeingPlaced ? completePercentLevels (input) : input.points;      // the two that the user has placed come first
+    for (const auto& calculated : std::span (points).subspan (2))
+        addLevel (figure, horizontalAt (calculated.y, input.chart), describeLevel (input, calculated.price), Figure::Stroke::dashed);
     return figure;
 }
 
@@ -162,12 +162,12 @@ Figure measureTarget (const FigureInput& input)
         {
             const double target = second + times * (second - first);
             const auto text = formatFixed (times * 100, 2) + "%(" + input.chart.formatPrice (target) + ")";
-            addLevel (figure, lineBetweenPoints (input, target), text, Figure::Stroke::dashed);
+            addLevel (figure, horizontalBetweenPoints (input, target), text, Figure::Stroke::dashed);
         }
     return figure;
 }
 
-// Marks the prices that are reached if the price moves on from the third point by 0% to 261.8% of its way from the first point to the second.
+// Adds a scale of prices at the third point. The move from the first price to the second is 100%; each mark adds a part of it to the third price.
 static void addWaveScale (Figure& figure, const FigureInput& input)
 {
     constexpr float halfMark = 10, textRise = 3;         // half the width of a mark, and how much higher its text begins
@@ -223,6 +223,7 @@ static juce::Point<double> findCrossingFartherRight (juce::Point<double> centre1
     const double x1 = centre1.x, y1 = centre1.y, x2 = centre2.x, y2 = centre2.y;
     const double slope = (x1 - x2) / (y1 - y2);          // both crossings are on the line y = offset - slope * x
     const double offset = (radius2 * radius2 - radius1 * radius1 + x1 * x1 - x2 * x2 + y1 * y1 - y2 * y2) / (2 * (y1 - y2));
+    // With this y, the equation of the second circle becomes a * x * x + b * x + c = 0.
     const double a = 1 + slope * slope, b = -2 * (x2 + slope * (offset - y2)), c = x2 * x2 + juce::square (offset - y2) - radius2 * radius2;
     const double x = findLargerSolution (a, b, c);
     return { x, offset - slope * x };
@@ -233,8 +234,8 @@ static Point findThirdCorner (Point left, Point right)
 {
     const double sineAtLeft = std::sin (juce::degreesToRadians (105.0)), sineAtRight = std::sin (juce::degreesToRadians (45.0));
     const double sineAtThird = std::sin (juce::MathConstants<double>::pi / 6);   // 30 degrees remain
-    const float length = left.getDistanceFrom (right);
-    const double leftToThird = length * sineAtRight / sineAtThird, rightToThird = length * sineAtLeft / sineAtThird;
+    const float leftToRight = left.getDistanceFrom (right);          // Each side is proportional to the sine of the angle opposite it.
+    const double leftToThird = leftToRight * sineAtRight / sineAtThird, rightToThird = leftToRight * sineAtLeft / sineAtThird;
     const auto corner = findCrossingFartherRight (left.toDouble(), leftToThird, right.toDouble(), rightToThird);
     return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };
 }

@@ -161,7 +161,7 @@ Figure regression (const FigureInput& input)
     return figure;
 }
 
-// The parallels of a line through the highest and the lowest price of the bars under it.
+// Two parallels of a line: one through the highest price of the bars between its ends, and one through their lowest price.
 static std::vector<Line> findEdgesOfBand (const Line& line, const FigureChart& chart)
 {
     const auto bars = barsAlong (line, chart);
@@ -170,7 +170,7 @@ static std::vector<Line> findEdgesOfBand (const Line& line, const FigureChart& c
     return { movedVerticallyTo (line, findHighestBar (bars).highPoint), movedVerticallyTo (line, findLowestBar (bars).lowPoint) };
 }
 
-// The regression line between two parallels, through the highest and the lowest price of its bars.
+// The regression line of the bars between both points, a parallel through their highest price, and a parallel through their lowest price.
 Figure regressionBand (const FigureInput& input)
 {
     auto figure = regression (input);

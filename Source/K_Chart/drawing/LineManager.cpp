@@ -83,7 +83,7 @@ juce::Colour getInk (const LineOption& style)
 {
     const juce::Colour background (style.backgroundColour), chosen (style.colour);
     if (! isVisible (background))
-        return inPresentSkin (style.colour);
+        return inPresentSkin (style.colour);             // The drawing stands on the chart's own background, which depends on the skin.
     return isReadable (chosen, background) ? chosen : makeReadable (style.colour, background);
 }
 
@@ -175,7 +175,7 @@ FigureChart CLine_Manager::getChart() const
     constexpr float narrowestStep = 0.01f;
     return { .width = (float) getWidth(), .height = (float) getHeight(),
              .barStep = std::max (narrowestStep, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
-             .yOfPrice = [this] (const KeyPoint& point, double price) { return findY (point, price); },    // nowhere if the point has no bar
+             .yOfPrice = [this] (const KeyPoint& point, double price) { return findY (point, price); },    // the point's height if it had this price
              .priceAt = [this] (juce::Point<float> place) { return findPrice (place); }, .barsBetween = requestBarsBetween };
 }
 
@@ -227,16 +227,15 @@ void CLine_Manager::layOutFinishedLines()
     }
     shownLines = std::move (visibleLines);
     if (! drag && findShownLine (selectedLine.get()) == nullptr)
-        selectedLine = nullptr;
+        selectedLine = nullptr;                          // What isn't shown can't stay selected, except during a drag, which needs its drawing.
 }
 
 // Finds where the points of a drawing are on screen. While the user drags the drawing, they stay where he has moved them.
 std::vector<KeyPoint> CLine_Manager::findPlaces (const Line_Data& line)
 {
-    const bool isDragged = drag && selectedLine.get() == &line;
-    const auto* draggedLine = isDragged ? findShownLine (&line) : nullptr;
-    if (draggedLine != nullptr)
-        return draggedLine->points;
+    if (drag && selectedLine.get() == &line)
+        if (const auto* picture = findShownLine (&line))
+            return picture->points;                      // Only the picture follows the mouse. The drawing itself changes after the drag.
     auto points = line.keyPoints;
     for (auto& point : points)
         updatePlaceOnScreen (point);
@@ -392,7 +391,7 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
     draft = Draft { .tool = &tool, .data = { .id = tool.entry.id, .style = chooseFirstStyle (tool) }, .points = { *firstPoint } };
     const bool hasSeveralPoints = tool.pointsToPlace > 1;
     if (hasSeveralPoints)
-        draft->stopMovingLastPoint();
+        draft->countLastPointAsPlaced();
     drawDraft();
     repaint();
 }
@@ -406,8 +405,8 @@ void CLine_Manager::moveDraft (juce::Point<float> mouse, bool mustBeOnBar)
         return;
     const auto areaBefore = getArea (draft->figure, draft->points);
     draft->setPointUnderMouse (*point);
-    moveOtherPoints (*draft->tool, draft->points, *point, getChart());
-    drawDraft();
+    moveOtherPoints (*draft->tool, draft->points, *point, getChart());           // some tools keep all points on one bar, or at one price
+    drawDraft();                                         // makes the new draft->figure
     repaint (areaBefore.getUnion (getArea (draft->figure, draft->points)));
 }
 
@@ -423,7 +422,7 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
     if (mustBeOnBar && ! hasBarAt (place))
         return;
     moveDraft (place, mustBeOnBar);
-    draft->stopMovingLastPoint();
+    draft->countLastPointAsPlaced();
     if (draft->numPlacedPoints >= draft->tool->pointsToPlace)
         finishDraft();
 }
@@ -467,7 +466,7 @@ void CLine_Manager::addCalculatedPoints (Line_Data& drawing) const
         return;
     drawing.keyPoints = tool.completePoints ({ .points = drawing.keyPoints, .data = drawing, .chart = getChart() });
     for (auto& point : drawing.keyPoints)
-        if (! hasTime (point))
+        if (! hasTime (point))                           // a calculated point that only has a place on the chart yet
             findTimeAndPrice (point, /*snapsToPriceOfBar*/ true);
 }
 
@@ -520,15 +519,14 @@ void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
         drag->moveAllPoints();
 }
 
-// Lets the unfinished drawing, or else the selected one, follow the mouse.
+// Lets a new drawing (draft) or a dragged one (drag) follow the mouse. A drag begins when the mouse has moved farther than in a mere click.
 void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
 {
     const auto formerPlace = lastMousePlace;
     lastMousePlace = event.position;
     constexpr int mostPixelsOfClick = 2;
-    const bool isMoving = drag && drag->hasMoved;
-    const bool beginsToMove = drag && event.getDistanceFromDragStart() > mostPixelsOfClick;
-    if (draft || isMoving || beginsToMove)
+    const bool isDragging = drag && (drag->hasMoved || event.getDistanceFromDragStart() > mostPixelsOfClick);
+    if (draft || isDragging)
         followMouse (formerPlace, event.position);
 }
 
@@ -573,11 +571,10 @@ void CLine_Manager::dragSelected (juce::Point<float> mouse, bool mustBeOnBar)
 // Finds the bar and the price to which the user drags a point. Returns nothing if the point must not go there.
 std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const
 {
-    if (! drag->movesAllPoints)
-        return findPointInView (tool, place, tool.dragSnapsToPrice);
-    if (tool.movesFreelyAsWhole)
-        return findKeyPoint (place);                     // The point may be out of view.
-    return findPointInView (tool, place, /*snapsToPrice*/ false);
+    if (drag->movesAllPoints && tool.mayLeaveView)
+        return findKeyPoint (place);                     // Such a drawing may leave the view when the user moves all of it.
+    const bool snapsToPrice = tool.dragSnapsToPrice && ! drag->movesAllPoints;
+    return findPointInView (tool, place, snapsToPrice);
 }
 
 // Finds the bar and price of a dragged point. Returns nothing where the tool's drawings must not go: beside the bars, or left of the visible ones.
@@ -602,8 +599,9 @@ std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<f
             return std::nullopt;
         points[i] = *newPoint;
     }
+    // Some tools keep all points on one bar, or at one price. Any of the moved points tells which.
     const auto movedPoint = points[drag->movedPoints.back()];
-    moveOtherPoints (tool, points, movedPoint, getChart());                      // some tools keep all points on one bar, or at one price
+    moveOtherPoints (tool, points, movedPoint, getChart());
     return points;
 }
 

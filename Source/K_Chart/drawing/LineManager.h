@@ -67,7 +67,7 @@ private:
         int numPlacedPoints = 0;
 
         void setPointUnderMouse (const KeyPoint& point) { points.resize ((size_t) numPlacedPoints); points.push_back (point); }
-        void stopMovingLastPoint() { numPlacedPoints = (int) points.size(); }
+        void countLastPointAsPlaced() { numPlacedPoints = (int) points.size(); }
     };
     struct Drag                                          // of the selected object
     {

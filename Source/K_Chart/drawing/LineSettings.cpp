@@ -61,7 +61,7 @@ protected:
     {
         toggle.setColour (juce::ToggleButton::textColourId, textColour);
         toggle.setToggleState (on, juce::dontSendNotification);
-        toggle.onClick = [this, &toggle, change = std::move (change)] { change (toggle.getToggleState()); onChange(); };
+        toggle.onClick = [&toggle, change = std::move (change)] { change (toggle.getToggleState()); };
     }
 
     Line_Data& drawing;
@@ -93,7 +93,8 @@ public:
             prepareToggle (widths[i], juce::roundToInt (drawing.style.thick) == pixels, [this, pixels] (bool on)
             {
                 if (on)
-                    drawing.style.thick = (float) pixels;    // prepareToggle() lets the toggle call onChange() after this.
+                    drawing.style.thick = (float) pixels;
+                onChange();
             });
         }
         for (const auto mode : { LineMode::solid, LineMode::dashDot, LineMode::dashed })
@@ -101,7 +102,7 @@ public:
         lineModes.setJustificationType (juce::Justification::centred);
         lineModes.setSelectedId ((int) drawing.style.lineMode, juce::dontSendNotification);
         lineModes.onChange = [this] { drawing.style.lineMode = (LineMode) lineModes.getSelectedId(); onChange(); };
-        prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; onHideOrShow(); });     // and then onChange()
+        prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; onHideOrShow(); onChange(); });
 
         addRow ("颜色"_s, { { &colour, 24 } });
         addRow ("粗细"_s, { { &widths[0], 50 }, { &widths[1], 50 }, { &widths[2], 50 } });
@@ -127,8 +128,8 @@ public:
         offerFonts();
         textSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { drawing.style.colour = chosen.getARGB(); }); };
         backgroundSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { drawing.style.backgroundColour = chosen.getARGB(); }); };
-        prepareToggle (bold, drawing.style.font.isBold(), [this] (bool on) { drawing.style.font.setBold (on); showStyle(); });
-        prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; });
+        prepareToggle (bold, drawing.style.font.isBold(), [this] (bool on) { changeStyle ([&] { drawing.style.font.setBold (on); }); });
+        prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; onChange(); });
 
         addRow ("字体字号"_s, { { &faces, 80 }, { &sizes, 80 } });
         addRow ("颜色双项"_s, { { &textLabel, 50 }, { &textSwatch, 24 }, { &backgroundLabel, 50 }, { &backgroundSwatch, 24 } });
@@ -225,14 +226,14 @@ private:
 class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
-    // Lists one line of each tool on the chart. All lines of a tool change together. Notes are lines with a text: only the selected one is listed.
+    // A dialog for the style of the drawings on a chart. It lists their tools, because all drawings of a tool change together, except for notes.
     explicit CSet_Line (CLine_Manager& linesOnChart) : manager (&linesOnChart)
     {
         const auto selected = linesOnChart.getSelectedLine();
-        for (const auto& line : linesOnChart.getCurrentLines())
-            if (line->id != textNote || line == selected)
-                addEditableLine (line);
-        lineOfEachTool = chooseLineOfEachTool (selected);
+        for (const auto& drawing : linesOnChart.getCurrentLines())
+            if (drawing->id != textNote || drawing == selected)      // The id is that of the tool. Of all notes, only a selected one can change.
+                addEditableLine (drawing);
+        drawingOfEachTool = chooseDrawingOfEachTool (selected);
 
         setLookAndFeel (&look);
         list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
@@ -242,8 +243,7 @@ public:
         addDialogButtons (*this, ok, cancel);
         ok.onClick = [this] { confirm(); };
         setSize (420, 310);
-        const int rowOfSelected = lineOfEachTool.indexOf (selected);
-        list.selectRow (std::max (0, rowOfSelected));
+        list.selectRow (std::max (0, drawingOfEachTool.indexOf (selected)));     // the first row if no drawing is selected
     }
 
     // Unless the user has confirmed his changes, all drawings become again what they were. A note without text gets a text that asks for one.
@@ -263,7 +263,7 @@ public:
         setLookAndFeel (nullptr);
     }
 
-    bool isEmpty() const { return lineOfEachTool.isEmpty(); }
+    bool isEmpty() const { return drawingOfEachTool.isEmpty(); }
 
     void paint (juce::Graphics& g) override { g.fillAll (white); }
 
@@ -283,7 +283,7 @@ private:
     void addEditableLine (const std::shared_ptr<Line_Data>& line) { editableLines.push_back (line); originals.push_back (*line); }
 
     // Chooses one drawing of each tool, whose style the user will see and change: the selected drawing, or else the first of the tool.
-    juce::Array<std::shared_ptr<Line_Data>> chooseLineOfEachTool (const std::shared_ptr<Line_Data>& selected) const
+    juce::Array<std::shared_ptr<Line_Data>> chooseDrawingOfEachTool (const std::shared_ptr<Line_Data>& selected) const
     {
         juce::Array<std::shared_ptr<Line_Data>> chosen;
         for (const auto& line : editableLines)
@@ -301,15 +301,15 @@ private:
     void confirm()
     {
         isConfirmed = true;
-        for (const auto& line : lineOfEachTool)
-            LineOptionMgr::getInstance()->setOption (line->id, line->style);         // for the next lines of this tool
+        for (const auto& drawing : drawingOfEachTool)
+            LineOptionMgr::getInstance()->setOption (/*toolId*/ drawing->id, drawing->style);        // for the next drawings of this tool
         if (manager != nullptr)
-            for (const auto& line : linesWithChangedStyle)
-                manager->restyleAllOfTool (*line, /*copiesVisibility*/ linesWithChangedVisibility.contains (line));
+            for (const auto& drawing : changedDrawings)
+                manager->restyleAllOfTool (*drawing, /*copiesVisibility*/ hiddenOrShownDrawings.contains (drawing));
         endDialog (*this, dialogOk);
     }
 
-    int getNumRows() override { return lineOfEachTool.size(); }
+    int getNumRows() override { return drawingOfEachTool.size(); }
     juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
 
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override
@@ -320,18 +320,19 @@ private:
             g.fillAll (white);
         g.setColour (textColour);
         g.setFont (makeYaHeiFont (18.0f));
-        drawText (g, nameOf (*findTool (lineOfEachTool[row]->id)), 0, 0, width, height, juce::Justification::centred);
+        const int toolId = drawingOfEachTool[row]->id;   // Each row stands for a drawing tool.
+        drawText (g, nameOf (*findTool (toolId)), 0, 0, width, height, juce::Justification::centred);
     }
 
-    // Shows the style of the line that the user has selected in the list, so that he can change it.
+    // Lets the user change the style of the tool that he has selected in the list. The controls show and change one drawing of this tool.
     void selectedRowsChanged (int row) override
     {
         if (! juce::isPositiveAndBelow (row, getNumRows()))
             return;
-        const auto line = lineOfEachTool[row];
-        stylePanel = makeStylePanel (*line);
-        stylePanel->onHideOrShow = [this, line] { linesWithChangedVisibility.insert (line); };
-        stylePanel->onChange = [this, line] { showChange (line); };
+        const auto drawing = drawingOfEachTool[row];
+        stylePanel = makeStylePanel (*drawing);
+        stylePanel->onHideOrShow = [this, drawing] { hiddenOrShownDrawings.insert (drawing); };
+        stylePanel->onChange = [this, drawing] { showChange (drawing); };
         addAndMakeVisible (*stylePanel);
         resized();
     }
@@ -357,8 +358,8 @@ private:
     // Gives all drawings of a tool on this chart the style of the edited one. If the user has hidden or shown this one, the others follow.
     void changeAllLike (const std::shared_ptr<Line_Data>& edited)
     {
-        linesWithChangedStyle.insert (edited);
-        const bool copiesVisibility = linesWithChangedVisibility.contains (edited);
+        changedDrawings.insert (edited);
+        const bool copiesVisibility = hiddenOrShownDrawings.contains (edited);
         for (const auto& line : editableLines)
             if (line->hasSameTool (*edited))
                 line->copyStyle (*edited, copiesVisibility);
@@ -366,10 +367,10 @@ private:
 
     juce::WeakReference<CLine_Manager> manager;
     LoginLookAndFeel look;                               // dark on white
-    juce::Array<std::shared_ptr<Line_Data>> lineOfEachTool;                      // the selected one, or else the first
+    juce::Array<std::shared_ptr<Line_Data>> drawingOfEachTool;                   // the selected one, or else the first
     std::vector<std::shared_ptr<Line_Data>> editableLines;
     std::vector<Line_Data> originals;                    // what each of editableLines was before
-    std::set<std::shared_ptr<Line_Data>> linesWithChangedStyle, linesWithChangedVisibility;    // by the user
+    std::set<std::shared_ptr<Line_Data>> changedDrawings, hiddenOrShownDrawings;       // by the user
     juce::ListBox list { {}, this };
     std::unique_ptr<CLinePropty_Component> stylePanel;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };

@@ -40,8 +40,8 @@ constexpr DrawingTool tools[]
 
     { .entry = { 9, "圆弧线", 4, 19 }, .draw = arc },
     { .entry = { 10, "圆或椭圆", 4, 20 }, .draw = ellipse },
-    { .entry = { 11, "斐波纳契圆", 4, 21 }, .dragSnapsToPrice = false, .staysOnBars = always, .movesFreelyAsWhole = true, .draw = fibonacciEllipses },
-    { .entry = { 12, "多圆弧", 4, 22 }, .dragSnapsToPrice = false, .staysOnBars = always, .movesFreelyAsWhole = true, .draw = arcs },
+    { .entry = { 11, "斐波纳契圆", 4, 21 }, .dragSnapsToPrice = false, .staysOnBars = always, .mayLeaveView = true, .draw = fibonacciEllipses },
+    { .entry = { 12, "多圆弧", 4, 22 }, .dragSnapsToPrice = false, .staysOnBars = always, .mayLeaveView = true, .draw = arcs },
     { .entry = { 13, "抛物线", 4, 23 }, .draw = parabola },
     { .entry = { 14, "三点曲线", 4, 24 }, .pointsToPlace = 3, .draw = curveOfThree },
     { .entry = { 15, "正弦线", 4, 25 }, .draw = sine },
@@ -72,9 +72,9 @@ constexpr DrawingTool tools[]
     { .entry = { 32, "三角形", 7, 47 }, .pointsToPlace = 3, .draw = triangle },
     { .entry = { 33, "平行四边形", 7, 48 }, .pointsToPlace = 3, .draw = parallelogram },
 
-    { .entry = { 63, "江恩角度线", 8, 49 }, .dragSnapsToPrice = false, .staysOnBars = whileDragged, .movesFreelyAsWhole = true, .draw = gannAngles },
-    { .entry = { 64, "江恩箱", 8, 50 }, .dragSnapsToPrice = false, .staysOnBars = whileDragged, .movesFreelyAsWhole = true, .draw = gannBox },
-    { .entry = { 65, "速阻线", 8, 51 }, .dragSnapsToPrice = false, .staysOnBars = whileDragged, .movesFreelyAsWhole = true, .draw = speedLines },
+    { .entry = { 63, "江恩角度线", 8, 49 }, .dragSnapsToPrice = false, .staysOnBars = whileDragged, .mayLeaveView = true, .draw = gannAngles },
+    { .entry = { 64, "江恩箱", 8, 50 }, .dragSnapsToPrice = false, .staysOnBars = whileDragged, .mayLeaveView = true, .draw = gannBox },
+    { .entry = { 65, "速阻线", 8, 51 }, .dragSnapsToPrice = false, .staysOnBars = whileDragged, .mayLeaveView = true, .draw = speedLines },
 
     { .entry = { 66, "安德鲁音叉线", 9, 52 }, .pointsToPlace = 3, .dragSnapsToPrice = false, .draw = andrewsFork },
     { .entry = { 67, "多通道线", 9, 53 }, .pointsToPlace = 3, .dragSnapsToPrice = false, .draw = quarterChannels },

@@ -30,7 +30,7 @@ struct DrawingTool
     PointRule rule = PointRule::free;
     bool firstSnapsToPrice = false, dragSnapsToPrice = true;                     // to open, high, low or close of the bar
     BarRule staysOnBars = BarRule::never;
-    bool movesFreelyAsWhole = false;                     // also beside the bars and out of view, when all its points are moved together
+    bool mayLeaveView = false;                           // also beside the bars and out of view, when all its points are moved together
     std::optional<juce::uint32> colour {};               // none: one of the indicator colours
     Figure (*draw) (const FigureInput& input) = nullptr;
     std::vector<KeyPoint> (*completePoints) (const FigureInput& input) = nullptr;            // adds those that follow from the user's
