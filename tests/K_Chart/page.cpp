@@ -409,7 +409,7 @@ TEST_F (KChartTest, sharesTheMouseWithItsDrawings)
     {
         chart->deactivatePanes();
         palette.pressTool (tool);
-        EXPECT_TRUE (chart->getPricePane().removeSelected()) << "it would take the share out of 自选股";
+        EXPECT_TRUE (chart->getPricePane().removeSelectedDrawingOrIndicator()) << "it would take the share out of 自选股";
         click (inLower, left);
         EXPECT_FALSE (lower.isSelected());
         EXPECT_EQ (palette.getActiveToolId(), tool);

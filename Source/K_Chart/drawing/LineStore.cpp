@@ -57,7 +57,7 @@ void DrawnLines::save()
     for (const auto& line : lines)
         entries.add (line->toJson());
     const auto content = lines.empty() ? juce::var() : makeObject ({ { "version", "1" }, { "qz_lines", entries } });
-    const bool isSaved = writeJsonFile (file, content);
+    const bool isSaved = writeJsonFile (file, content);  // deletes the file if there is no content
     if (! isSaved && ! hasReportedFailure)
         showBubble ("画线保存失败，请检查磁盘空间和写入权限"_s);
     hasReportedFailure = ! isSaved;

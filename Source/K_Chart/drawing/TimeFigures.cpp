@@ -53,13 +53,13 @@ void addFibonacciLines (Figure& figure, float start, Distance previous, Distance
 }
 }
 
-// Where to begin repeating a line at equal distances: next to the start, or at the last line before the chart, as thousands may lie outside it.
+// Where to begin repeating a line at equal distances: to the right of the start or, if the distance is negative, to its left.
 static float findFirstRepetition (float start, float distance, const FigureChart& chart)
 {
-    const float nearEdge = distance > 0 ? 0 : chart.width;
-    const float linesBeforeChart = std::floor ((nearEdge - start) / distance);
-    if (linesBeforeChart > 1)
-        return start + linesBeforeChart * distance;
+    const float edgeReachedFirst = distance > 0 ? 0 : chart.width;
+    const float linesBeforeEdge = std::floor ((edgeReachedFirst - start) / distance);
+    if (linesBeforeEdge > 1)
+        return start + linesBeforeEdge * distance;       // skips all but the last of these lines, as there may be thousands
     return start + distance;
 }
 
@@ -182,17 +182,17 @@ static void addPeriod (Figure& figure, Point from, Point to, const FigureChart& 
     figure.addLine ({ from, to });
 }
 
-// Adds dashed lines where the next period may end, after 0.382 to 2.618 times as many bars as the first one. Negative numbers lead to the left.
-static void addForecast (Figure& figure, Point start, int barsOfFirst, const FigureChart& chart)
+// Adds dashed lines where the next period may end, 0.382 to 2.618 times barsOfFirstPeriod from its start: to the left if this number is negative.
+static void addForecast (Figure& figure, Point start, int barsOfFirstPeriod, const FigureChart& chart)
 {
     auto possibleEnd = start;
     for (const float ratio : { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 2.382f, 2.618f })
     {
-        const int bars = static_cast<int> (std::round (static_cast<float> (barsOfFirst) * ratio));
+        const int bars = static_cast<int> (std::round (static_cast<float> (barsOfFirstPeriod) * ratio));
         possibleEnd.x = start.x + static_cast<float> (bars) * chart.barStep;
         addLineDownFrom (figure, possibleEnd, juce::String (std::abs (bars)), chart, Figure::Stroke::dashed);
     }
-    figure.addLine ({ start, possibleEnd }, Figure::Stroke::dashed);             // to the farthest of these ends
+    figure.addLine ({ start, possibleEnd }, Figure::Stroke::dashed);             // to the last of these ends, the farthest one
 }
 
 // Counts the bars between three points, and shows where a period like the first may end if it begins at the third point.

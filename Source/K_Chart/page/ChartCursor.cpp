@@ -114,11 +114,12 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Moves the cross-hair by so many bars, to the left if the number is below 0. A hidden cross-hair appears.
+// Moves the cross-hair by so many bars, to the left if the number is below 0. A hidden cross-hair starts from the day whose minutes are open in a
+// window. If no such day is on show, the cross-hair appears at the edge of the chart.
 void ChartCursor::stepCrossHair (int numBars)
 {
     if (! isCrossHairOn())
-        showCrossHairOnDayOfMinuteWindow();              // does nothing if there is no such window
+        showCrossHairOnDayOfMinuteWindow();              // it stays hidden if no such day is on show
     if (isCrossHairOn())
         moveCrossHair (numBars);
     else
@@ -135,13 +136,13 @@ void ChartCursor::showCrossHairOnDayOfMinuteWindow()
         showCrossHairOn (slot);
 }
 
-// The slot of the day whose minutes are open in a window. Below 0: the window is closed, or the day is out of sight.
+// Which of the bars on show is the day whose minutes are open in a window. The leftmost is 0. -1: the window is closed, or the day is out of sight.
 int ChartCursor::findOpenDay() const
 {
     if (! isMinuteWindowOpen())
         return -1;
     const int slot = bars.indexOfTime (minuteWindow.getTime()) - bars.getFirstIndex();
-    return slot <= getLastSlot() ? slot : -1;
+    return slot >= 0 && slot <= getLastSlot() ? slot : -1;
 }
 
 // Opens a window with the minutes of the day in that slot. Nothing opens where there is no bar.

@@ -186,7 +186,7 @@ bool ChartIndicators::goesOverCandles (const CFormula& formula) const
     return marksCandles || (formula.onMainChart && findSelected() == nullptr);
 }
 
-// The indicator that a formula replaces: over the candles the one of the same type, else the one in the selected or the lowest pane. Null: none.
+// The indicator that a formula replaces. Over the candles, it is the one of the same type; below them, the selected or else the lowest. Null: none.
 CFormulaBlock* ChartIndicators::findIndicatorToReplace (const CFormula& formula) const
 {
     if (goesOverCandles (formula))
@@ -233,7 +233,7 @@ bool ChartIndicators::showAndSelect (const std::shared_ptr<CFormula>& formula)
 
 void ChartIndicators::showByName (const juce::String& name) { showChosen (findFormula (name)); }
 
-// Shows an indicator over the candles, or in a pane below them.
+// Shows an indicator in a pane: number -1 (candles) is the pane of the candles, and 0, 1, ... are those below it. False: it can't be shown there.
 bool ChartIndicators::showIn (int pane, const juce::String& name)
 {
     const auto formula = findFormula (name);
@@ -288,10 +288,10 @@ bool ChartIndicators::showGroup (const juce::String& group)
 void ChartIndicators::updateFormulas()
 {
     endPreview();
-    reloadFormulas();
-    saveShownIndicators();
-    moveSavedToSuitablePanes();
-    showSavedIndicators();
+    reloadFormulas();                                    // of the indicators on show
+    saveShownIndicators();                               // the saved list gets their new names, and loses deleted ones
+    moveSavedToSuitablePanes();                          // changes the list where a formula is no longer made for the candles
+    showSavedIndicators();                               // arranges the chart as the list now says
 }
 
 // Shows the present form of each indicator's formula. Indicators whose formula was deleted go.
@@ -394,7 +394,7 @@ void ChartIndicators::restore (const SavedIndicators& indicators)
     showSavedIndicators();
 }
 
-// Gives saved indicators a pane of their own if their formulas are no longer made for the candles.
+// The saved indicators are in two lists: those over the candles, and those below. Moves an indicator to the second list if it needs its own pane now.
 void ChartIndicators::moveSavedToSuitablePanes()
 {
     juce::StringArray overCandles;

@@ -86,7 +86,7 @@ void ChartMenus::chartButtonClicked (ChartButton button)
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
 bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ chart.getStockCode() }, getDefaultGroup(), change); }
 
-// Adds shares to a watch list or removes them, and tells the user.
+// Adds shares to a watch list or removes them, and tells the user. The result is false only if the list, or a share to remove, wasn't found.
 bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
     const juce::Component::SafePointer<QZ_KChart> openChart (&chart);

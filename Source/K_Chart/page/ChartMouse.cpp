@@ -7,7 +7,7 @@
 static bool isDrawingToolInUse (const CLine_Manager* drawings) { return drawings != nullptr && drawings->isEditingLine(); }
 static bool isLeftDoubleClick (const juce::MouseEvent& event) { return event.mods.isLeftButtonDown() && ! isThirdClick (event); }
 
-// The pane of the candles, or the pane below them that has this number.
+// Finds a pane by its number: -1 (ChartPanes::candles) is the pane of the candles, and 0, 1, ... are those below it.
 static juce::Component& getPane (QZ_KChart& chart, int number)
 {
     if (number == ChartPanes::candles)
@@ -53,13 +53,13 @@ void ChartMouse::mouseExit (const juce::MouseEvent&)
         chart.getCursor().mouseLeft();
 }
 
-// Selects what the user presses: a drawing or a pane. On a pane, he may also begin to drag its border or to mark a range of bars.
+// Selects the pane that the user presses. He may also begin to drag its border or to mark a range of bars.
 void ChartMouse::mouseDown (const juce::MouseEvent& event)
 {
     giveKeyboardToChart (event);
-    if (isTakenByDrawings (event))
+    if (isTakenByDrawings (event))                       // the drawings handle this press themselves
         chart.getPricePane().deselectIndicators();
-    else if (! isDrawingToolInUse (chart.getPricePane().getDrawings()))          // a tool can only be used on the price pane
+    else if (! isDrawingToolInUse (chart.getPricePane().getDrawings()))          // while a tool is in use, other presses do nothing
     {
         selectPaneAt (event);
         beginDrag (event);
@@ -70,8 +70,8 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
 void ChartMouse::giveKeyboardToChart (const juce::MouseEvent& press)
 {
     if (press.eventComponent != &chart)
-        chart.mouseDown (press);                         // takes the keyboard, as after a press on the chart itself
-    chart.takeKeysForCrossHairOrTools();                 // even from a text field elsewhere, so that Escape hides the cross-hair or the tools
+        chart.mouseDown (press);                         // takes the keyboard, unless the user is typing a text elsewhere
+    chart.takeKeyboardForEscape();                       // takes it even then if Escape can hide the cross-hair or the drawing tools
 }
 
 // Selects the pane that the user has pressed, and the line of an indicator if there is one under the mouse.
@@ -99,7 +99,7 @@ void ChartMouse::beginDrag (const juce::MouseEvent& event)
         chart.getRangeSelection().cancel();
 }
 
-// Drags the border of a pane, or marks a range of bars. The cross-hair follows the mouse meanwhile.
+// Drags the border between two panes if the user has pressed one. Otherwise, marks a range of bars, and the cross-hair follows the mouse.
 void ChartMouse::mouseDrag (const juce::MouseEvent& event)
 {
     if (isTakenByDrawings (event))
@@ -135,10 +135,9 @@ void ChartMouse::toggleCrossHair()
 {
     auto& cursor = chart.getCursor();
     if (cursor.isCrossHairOn())
-        cursor.hideCrossHair();
-    else
-        cursor.showCrossHair();
-    chart.takeKeysForCrossHairOrTools();
+        return cursor.hideCrossHair();
+    cursor.showCrossHair();
+    chart.takeKeyboardForEscape();                       // Escape hides the cross-hair
 }
 
 // Opens or enlarges what the user has double-clicked. In a chart of indices, the double click shows or hides the cross-hair.

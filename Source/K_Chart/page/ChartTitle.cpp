@@ -17,12 +17,12 @@ ChartTitle::ChartTitle (juce::Component& owner, CK_MainBlock& mainPane, ChartInd
 
 ChartTitle::~ChartTitle() { pricePane.listener = nullptr; }
 
-// Makes the buttons above the chart. Two stay hidden if the dialog or the watch lists that they need are missing.
+// Makes the buttons above the chart, and hides those that can't be used.
 void ChartTitle::createButtons (Title_Buttons::Form form, Title_Buttons::Listener& menus)
 {
     buttons = std::make_unique<Title_Buttons> (form, menus);
     buttons->setButtonVisible (ChartButton::indicatorParams, false);             // until an indicator is over the candles
-    buttons->setButtonVisible (ChartButton::overlay, getWatchLists().showStockSelectDialog != nullptr);
+    buttons->setButtonVisible (ChartButton::overlay, getWatchLists().showStockSelectDialog != nullptr);  // this dialog comes with the watch lists
     buttons->setButtonVisible (ChartButton::myStock, getWatchLists().addStocks != nullptr);
     page.addAndMakeVisible (*buttons);
     watchListsChanged = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStockButton(); });
@@ -58,12 +58,12 @@ bool ChartTitle::isInMyStock() const
     return lists.isInGroup != nullptr && lists.isInGroup (pricePane.getData().getCode(), getDefaultGroup());
 }
 
-// Shows the name and the values of a formula in the title line. House indicators also get a button for videos about them.
+// Shows the name and the values of a formula in the title line. If it is a house indicator, a button for videos about it appears, too.
 void ChartTitle::mainFormulaShown (CFormula_Data& data)
 {
     const auto formula = data.getFormula();
     const bool isIndicator = formula != nullptr && formula->formulaType == formula_types::indicator;
-    if (isIndicator)
+    if (isIndicator)                                     // formulas of other types don't replace the indicator, so its button stays
         showVideosButton (formula->isHouseIndicator());
     legend.showFormulaTitle (data);
     refreshParamsButton();

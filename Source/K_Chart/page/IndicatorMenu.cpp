@@ -10,7 +10,7 @@
 namespace
 {
 constexpr int moreIndicators = 19, firstChoice = 600, firstAction = 700;        // menu ids
-constexpr int mostChoicesBelow = 15, mostChoicesOverCandles = 4;
+constexpr int maxChoicesBelow = 15, maxChoicesOverCandles = 4;
 enum Action { readNotes, changeParameters, changeSource, markAsNotCommon, markAsCommon };
 
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
@@ -29,7 +29,7 @@ juce::StringArray getUsualChoicesOverCandles()
                 names.addIfNotAlreadyThere (nameOf (*formula));
     for (const auto& formula : store().collectMainChartIndicators())             // all are made for the candles, and everybody may use them
         names.addIfNotAlreadyThere (nameOf (*formula));
-    names.removeRange (mostChoicesOverCandles, names.size());
+    names.removeRange (maxChoicesOverCandles, names.size());
     return names;
 }
 
@@ -46,14 +46,13 @@ juce::StringArray getChoicesOverCandles()
     return names;
 }
 
-// The indicators that the menu offers in a pane below the candles: house indicators, which are the program's own, as many as it has room for.
+// The indicators that the menu offers in a pane below the candles. All are house indicators, which means the program's own.
 juce::StringArray getChoicesBelow()
 {
     juce::StringArray names;
     for (const auto& formula : getHouseIndicators())
-        if (! formula->onMainChart && isOffered (nameOf (*formula)))
+        if (! formula->onMainChart && isOffered (nameOf (*formula)) && names.size() < maxChoicesBelow)
             names.add (nameOf (*formula));
-    names.removeRange (mostChoicesBelow, names.size());
     return names;
 }
 
@@ -74,13 +73,13 @@ void showUsageNotes (const CFormula& formula)
 // The name of the indicator in the clicked pane. Empty: there is none, or the pane has gone.
 juce::String IndicatorMenu::getShownIndicator() const
 {
-    if (pane != ChartIndicators::candles)
+    if (pane == ChartIndicators::candles)
     {
-        const auto& panes = indicators.getPanes();
-        return pane < (int) panes.size() ? panes[(size_t) pane]->getIndicatorName() : juce::String();
+        const auto* indicator = pricePane.findIndicator (formula_types::indicator);         // other types of formulas only mark candles
+        return indicator != nullptr ? indicator->getIndicatorName() : juce::String();
     }
-    const auto* indicator = pricePane.findIndicator (formula_types::indicator);
-    return indicator != nullptr ? indicator->getIndicatorName() : juce::String();
+    const auto& panesBelow = indicators.getPanes();      // numbered from 0
+    return pane < (int) panesBelow.size() ? panesBelow[(size_t) pane]->getIndicatorName() : juce::String();
 }
 
 bool IndicatorMenu::isLineSelected() const

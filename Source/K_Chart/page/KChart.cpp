@@ -95,7 +95,7 @@ static QZ_KChart::Form readForm (const juce::var& settings)
     return showsIndices ? QZ_KChart::Form::indices : QZ_KChart::Form::small;
 }
 
-// Reads from the settings of a page what kind of chart it needs, and whether a button minimizes the chart to make room for a web page.
+// Reads from the settings of a page what kind of chart it needs, and whether a button minimizes the chart to maximize the web page beside it.
 void QZ_KChart::readPageSettings (const juce::var& settings)
 {
     form = readForm (settings);
@@ -128,7 +128,7 @@ void QZ_KChart::createPartsOfFullChart (const juce::var& periodTabsDescription)
     addAndMakeVisible (*newsMarks);
 }
 
-// What is on show again when the user comes back to the page: the index, or in a full chart the securities over the candles, the scale and the panes.
+// What the chart restores when the user comes back to the page. Overlays are other securities, which are drawn over the candles.
 juce::var QZ_KChart::getPageState() const
 {
     if (form == Form::small)
@@ -254,8 +254,8 @@ void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStockButton();
     const int selectedTab = indicatorChooser.getSelectedTab();
-    loadUserSettings();
-    if (selectedTab != tabForEverybody)                  // he has signed in for the indicators in this tab, so it stays selected
+    loadUserSettings();                                  // selects the tab that this user had selected last
+    if (selectedTab != tabForEverybody)                  // the other tabs need a sign-in: he may have signed in to use this one
         indicatorChooser.getTabs()->selectTab (selectedTab);
 }
 
@@ -297,7 +297,7 @@ void QZ_KChart::showIndicator (const juce::String& name)
         indicatorChooser.show (name);
 }
 
-// Shows the group of indicators that the user has chosen for the main chart. If he has chosen none, he has changed formulas.
+// Updates the formulas, which the user may have changed. If he has chosen a group of indicators, the main chart shows this group instead.
 void QZ_KChart::showGroupOrUpdateFormulas (const juce::String& chosenGroup)
 {
     if (isMainModule && chosenGroup.isNotEmpty())
@@ -391,8 +391,8 @@ void QZ_KChart::openSecurity()
 
 void QZ_KChart::openCompanyData()
 {
-    if (isFullChart())
-        openStockDetail (StockView::companyData);        // changes the open page of the security to this view
+    if (isFullChart())                                   // only full charts are on the page of their security
+        openStockDetail (StockView::companyData);        // changes this page to the view with the company's data
     else
         openStockF10 ({ .sender = getComponentName(), .params = params });       // opens the page of the security with the same view
 }
@@ -402,7 +402,7 @@ void QZ_KChart::openDrawingTools()
     const auto cornerBelowNewsMarks = pricePane.getPosition().translated (0, newsMarksHeight);
     if (auto* drawings = pricePane.getDrawings())
         CDrawLineTools::getInstance()->openOver (*this, *drawings, cornerBelowNewsMarks);
-    takeKeysForCrossHairOrTools();
+    takeKeyboardForEscape();
 }
 
 bool QZ_KChart::hasDrawingTools() const
@@ -427,17 +427,17 @@ void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
         showNeighbour (1);
 }
 
-// Shows the next security (step: 1) or the previous one (-1). A web page beside the chart gets the key Page Down or Up, and chooses the security.
+// Shows the next security (step: 1) or the previous one (-1).
 void QZ_KChart::showNeighbour (int step)
 {
-    if (isBesideWebPage())
+    if (isBesideWebPage())                               // the web page chooses the security: the window passes this key on to it
         getPeer()->handleKeyPress (juce::KeyPress (step < 0 ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey));
     else
         stepSecurity (step);
 }
 
 // Takes the keys while the cross-hair or the drawing tools are open, so that Escape hides these and doesn't leave the page.
-void QZ_KChart::takeKeysForCrossHairOrTools()
+void QZ_KChart::takeKeyboardForEscape()
 {
     if ((cursor->isCrossHairOn() || hasDrawingTools()) && isShowing() && ! hasKeyboardFocus (true))
         grabKeyboardFocus();
@@ -480,18 +480,18 @@ bool QZ_KChart::viewKeyPressed (const juce::KeyPress& key)
     const bool hasCrossHair = form != Form::small;
     const bool isHandled = zoomKeyPressed (key) || (hasCrossHair && cursor->keyPressed (key));
     if (isHandled)
-        takeKeysForCrossHairOrTools();                   // so that the chart also gets Escape, which hides the cross-hair or the tools
+        takeKeyboardForEscape();                         // Left and Right may have shown the cross-hair, which Escape hides
     return isHandled;
 }
 
-// Up and Down zoom. With Ctrl, Alt or Shift, the chart takes these keys, too, but does nothing.
+// Up and Down zoom. Together with Ctrl, Alt or Shift, they do nothing, but the result is true for them, too.
 bool QZ_KChart::zoomKeyPressed (const juce::KeyPress& key)
 {
-    if (key == juce::KeyPress::upKey)
+    if (key == juce::KeyPress::upKey)                    // only without Ctrl, Alt and Shift
         pricePane.getData().zoomIn();
     if (key == juce::KeyPress::downKey)
         pricePane.getData().zoomOut();
-    return key.isKeyCode (juce::KeyPress::upKey) || key.isKeyCode (juce::KeyPress::downKey);
+    return key.isKeyCode (juce::KeyPress::upKey) || key.isKeyCode (juce::KeyPress::downKey); // also with them
 }
 
 // F8 and [ choose the next longer period, and after the longest one the shortest. ] chooses the next shorter one, and stops at the shortest.
@@ -527,10 +527,10 @@ bool QZ_KChart::escapePressed()
 // Handles the keys for the security: Delete, Insert, Enter, F5 and F10.
 bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
 {
-    const int code = key.getKeyCode();                   // the same with and without Ctrl, Alt or Shift
+    const int code = key.getKeyCode();                   // also with Ctrl, Alt or Shift, while key == ... is only true without them
     const bool hasCompany = ! getData().getSecurity().isIndex();
     if (key == juce::KeyPress::deleteKey)
-        return pricePane.removeSelected() || menus->changeMyStock (GroupChange::remove);
+        return pricePane.removeSelectedDrawingOrIndicator() || menus->changeMyStock (GroupChange::remove);
     if (key == juce::KeyPress::insertKey)
         return menus->changeMyStock (GroupChange::add);
     if (key == juce::KeyPress::returnKey || code == juce::KeyPress::F5Key)

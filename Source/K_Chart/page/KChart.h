@@ -43,7 +43,7 @@ public:
     void openSecurity();                                 // its minutes; from a small chart its K-lines
     void openCompanyData();
     void openDrawingTools();
-    void takeKeysForCrossHairOrTools();                           // while the cross-hair or the drawing tools are open
+    void takeKeyboardForEscape();                        // while the cross-hair or the drawing tools are open
 
     // Parts
     const CK_Data& getData() const { return pricePane.getData(); }

@@ -210,11 +210,11 @@ juce::Point<float> CK_MainBlock::pointOfIndex (int slot) const
     if (slot < 0 || slot >= static_cast<int> (bars.size()))
         return { -1, -1 };
     const auto& bar = bars[static_cast<size_t> (slot)];
-    return { bar.highPoint.x + chartLeft, bar.closePoint.y };
+    return { bar.highPoint.x + chartLeft, bar.closePoint.y };  // closePoint.x is the bar's right edge; the candles begin at x = chartLeft, y = 0
 }
 
 // Removes the selected drawing or indicator, or gives up the drawing that the user has begun. False: there is neither.
-bool CK_MainBlock::removeSelected()
+bool CK_MainBlock::removeSelectedDrawingOrIndicator()
 {
     const bool isDrawingMeant = drawings != nullptr && (drawings->hasSelectedLine() || drawings->isEditingLine());
     if (! isDrawingMeant)

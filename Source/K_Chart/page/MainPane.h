@@ -76,7 +76,7 @@ public:
     const CShapeOverlay_Data& getOverlay (size_t index) const;
     juce::StringArray hiddenOverlays;                    // while the chart itself shows their security
 
-    bool removeSelected();                               // a drawing or an indicator. False: none is selected
+    bool removeSelectedDrawingOrIndicator();             // false: none is selected
 
     void mouseDown (const juce::MouseEvent& event) override;                     // passed on by the page
     void paint (juce::Graphics& g) override;

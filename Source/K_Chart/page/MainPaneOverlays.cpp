@@ -101,7 +101,7 @@ void CK_MainBlock::showOverlaysOfOtherSecurities()
 void CK_MainBlock::changeOverlays (Change change)
 {
     const auto codesBefore = getOverlayCodes();
-    hideOverlayOfChartSecurity();
+    hideOverlayOfChartSecurity();                        // the chart itself shows this security now
     if (change == Change::periodOrAdjustment)
         reloadOverlays();
     showOverlaysOfOtherSecurities();                     // those that were hidden while the chart itself showed them

@@ -79,7 +79,7 @@ void PaneLayout::dragBorder (juce::Range<int> area, int lowerPane, int y)
 {
     if (lowerPane > getNumPanesBelowPrice())             // the pane was closed during the drag
         return;
-    // The user can enlarge a pane, so that it gets nearly all of the room below the price pane. It stays enlarged if only this room changes.
+    // One of the panes below the price pane may be enlarged. It stays enlarged when the user drags the border below the price pane.
     const bool isBelowPricePane = lowerPane == 1, staysEnlarged = isBelowPricePane && enlargedPane != noPane;
     if (staysEnlarged)
         resizePricePane (area, y);

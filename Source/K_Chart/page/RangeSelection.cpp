@@ -105,9 +105,9 @@ void AreaOperator::showMenu()
     PopupMenu menu (&page);
     menu.addItem (zoom, "放大"_s);
     menu.addItem (rangeStatistics, "区间统计"_s);
-    menu.showAsync ({}, page, [this, endOfRange = endTime] (juce::Component&, int choice)
+    menu.showAsync ({}, page, [this, endWhenMenuOpened = endTime] (juce::Component&, int choice)
     {
-        const bool areOtherBarsMarkedNow = endTime != endOfRange;
+        const bool areOtherBarsMarkedNow = endTime != endWhenMenuOpened;         // a press beside the menu may mark others
         if (choice == zoom)
             zoomToRange();
         else if (choice == rangeStatistics)
@@ -123,7 +123,7 @@ void AreaOperator::zoomToRange()
     auto& data = pricePane.getData();
     const int firstSlot = data.indexOfTime (startTime) - data.getFirstIndex();
     const int lastSlot = data.indexOfTime (endTime) - data.getFirstIndex();
-    cancel();
+    cancel();                                            // the bars are no longer marked when the chart shows only them
     const bool areSeveralBarsOnShow = firstSlot >= 0 && lastSlot > firstSlot;
     if (areSeveralBarsOnShow)
         data.zoomToSlots (firstSlot, lastSlot);
@@ -181,7 +181,7 @@ void AreaOperator::moveStartOrEnd (RangeMove move)
 // Moves the start of the marked range to the next bar, unless only one bar is marked.
 void AreaOperator::moveStartLater()
 {
-    isWaitingForEarlierBar = false;
+    isWaitingForEarlierBar = false;                      // the start no longer moves to an earlier bar that is still being loaded
     if (startTime != endTime)
         moveToNeighbour (startTime, 1);
 }

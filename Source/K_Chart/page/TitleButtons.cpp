@@ -31,6 +31,7 @@ Title_Buttons::Title_Buttons (Form form, Listener& owner) : listener (owner)
         createIndexList();
 }
 
+// Makes the list from which the user chooses the index that the chart shows.
 void Title_Buttons::createIndexList()
 {
     indexList = std::make_unique<juce::ComboBox>();
@@ -41,7 +42,7 @@ void Title_Buttons::createIndexList()
     indexList->onChange = [this]
     {
         const int row = indexList->getSelectedItemIndex();
-        if (row >= 0)                                    // below 0: the box names an index that the list lacks
+        if (row >= 0)                                    // below 0: the chart shows an index that isn't in the list
             listener.indexChosen (indexRows[row].code);
     };
     addAndMakeVisible (*indexList);
@@ -53,7 +54,7 @@ void Title_Buttons::createButtons()
 {
     for (const auto& [id, text, width] : buttonDescriptions)
     {
-        const auto kind = static_cast<ChartButton> (buttons.size());
+        const auto kind = static_cast<ChartButton> (buttons.size());             // the descriptions are in the order of this enum
         const bool turnsIntoOpposite = kind == ChartButton::myStock;
         auto& button = *buttons.emplace_back (turnsIntoOpposite ? std::make_unique<DoubleClickCountsOnce<titleButton>> (id)
                                                                 : std::make_unique<titleButton> (id));
