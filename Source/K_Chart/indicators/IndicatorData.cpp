@@ -163,7 +163,7 @@ int findBarOfLegend (const CK_Data& bars)
 
 bool isLine (const FormulaResult& output) { return output.line != nullptr; }
 bool hasOnlyDrawings (const CResults& outputs) { return ! outputs.empty() && std::ranges::none_of (outputs, isLine); }
-bool isShownInTitle (const FormulaLine& line) { return line.data->isValid() && line.name.find (nameOfHiddenLines) == std::string::npos; }
+bool isShownInLegend (const FormulaLine& line) { return line.data->isValid() && line.name.find (nameOfHiddenLines) == std::string::npos; }
 bool isInTwoColours (const FormulaLine& line) { return line.style == line_styles::colourStick && line.colour <= 0; }
 IndicatorValue makeEntryWithoutValue() { return { .value = invalidValue, .colour = getSkinColour (skin::kline::line1) }; }
 bool isBelowZero (double value) { return value > invalidValue && value < 0; }
@@ -219,8 +219,8 @@ bool CFormula_Data::calculate()
     }
     if (publishedFigures != nullptr)
     {
-        publishedFigures->setValuationDays (valuationDays);
-        publishedFigures->request (chartBars.getCode());
+        publishedFigures->setValuationDays (valuationDays);      // the user chooses how many days valuations cover
+        publishedFigures->request (chartBars.getCode());         // doesn't wait: figures that arrive later start the calculation again
     }
     run (formula, chartBars.getCode().toStdString(), chartBars.getPeriod());
     findValueRange();
@@ -242,7 +242,7 @@ void CFormula_Data::onResults (const CFormula&, const CResults& results)
     areFiguresMissing = publishedFigures->isLoaded() && ! wereFiguresAdded;
 }
 
-// The price bars of a security, for the formula. Some indicators read published figures from the bars of the chart, too.
+// Gives the formula the price bars of a security.
 std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& securityCode, int barsPeriod)
 {
     const bool areInChart = juce::String (securityCode) == chartBars.getCode() && barsPeriod == chartBars.getPeriod();
@@ -250,7 +250,7 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& securi
         return loadOtherBars (juce::String (securityCode), barsPeriod);
     auto bars = chartBars.copyBars();
     if (publishedFigures != nullptr)
-        publishedFigures->writeIntoBars (bars);
+        publishedFigures->writeIntoBars (bars);          // in place of opening prices, if the formula reads the figures there
     return bars;
 }
 
@@ -306,7 +306,7 @@ void CFormula_Data::findValueRange()
 {
     valueRange = {};
     if (isNothingOnShow() || onlyMarksCandles (*formula))
-        return;
+        return;                                          // the axis of the prices stays as it is
     const auto range = findRangeOnShow (*this);
     if (isOverCandles())
         updatePriceAxis (range);                         // without a range, the axis needs no room for the indicator
@@ -341,8 +341,8 @@ juce::String CFormula_Data::getLegendName (size_t output) const
     const bool isNamedAfterDays = isNamed ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && output < days.size();
     if (isNamedAfterDays)
         return "MA" + juce::String (days[output].getValue());
-    const juce::String name (outputs[output].line->name);        // has INDUST in it if published figures compare the share with its industry
-    return publishedFigures != nullptr ? name.replace ("INDUST", publishedFigures->getIndustryName()) : name;
+    const juce::String name (outputs[output].line->name);
+    return publishedFigures != nullptr ? name.replace ("INDUST", publishedFigures->getIndustryName()) : name;     // INDUST stands for the industry
 }
 
 // The name, value and colour of a line, as the title of the indicator shows them for a bar.
@@ -360,7 +360,7 @@ IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
     return entry;
 }
 
-// The names and values of an indicator's lines. If all lines are left out, the legend says "--". An indicator without lines has no legend.
+// The names and values of the lines that the legend shows. If it shows none of them, it says "--". An indicator that has only drawings has no legend.
 std::vector<IndicatorValue> CFormula_Data::getLegend() const
 {
     if (isNothingOnShow() || hasOnlyDrawings (outputs))
@@ -368,7 +368,7 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
     const int bar = findBarOfLegend (chartBars);
     std::vector<IndicatorValue> legend;
     for (size_t i = 0; i < outputs.size(); ++i)
-        if (isLine (outputs[i]) && isShownInTitle (*outputs[i].line))
+        if (isLine (outputs[i]) && isShownInLegend (*outputs[i].line))
             legend.push_back (getLegendEntry (i, bar));
     if (legend.empty())
         legend.push_back (makeEntryWithoutValue());

@@ -94,26 +94,26 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// Finds the first two points on show at which a line starts or ends. Both may be starts. An end counts only if there was a start at an earlier bar.
-std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& line)
+// Finds the two points that a line connects: the first two on show that are a start or an end. An end counts only after an earlier start.
+std::vector<juce::Point<float>> findPointsToConnect (const Canvas& canvas, const FormulaDraw& line)
 {
-    std::vector<juce::Point<float>> ends;
+    std::vector<juce::Point<float>> points;
     bool hasEarlierStart = findBarBefore (canvas.firstBar, getCondition (line)) >= 0;
-    for (int bar = canvas.firstBar; bar <= canvas.lastBar && ends.size() < 2; ++bar)
+    for (int bar = canvas.firstBar; bar <= canvas.lastBar && points.size() < 2; ++bar)
     {
         const bool isStart = Canvas::isTrue (getCondition (line), bar);
         const bool isEnd = hasEarlierStart && Canvas::isTrue (getEndCondition (line), bar);
         if (isStart || isEnd)
-            addIfKnown (ends, canvas.getPoint (bar, isEnd ? getEndPrices (line) : getPrices (line)));
+            addIfKnown (points, canvas.getPoint (bar, isEnd ? getEndPrices (line) : getPrices (line)));
         hasEarlierStart = hasEarlierStart || isStart;
     }
-    return ends;
+    return points;
 }
 
 // DRAWLINE (start condition, start price, end condition, end price, whether the line goes on beyond its end)
 void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    auto ends = findLineEnds (canvas, drawing);
+    auto ends = findPointsToConnect (canvas, drawing);
     if (ends.size() < 2)
         return;
     const bool goesOnBeyondEnd = drawing.numbers[0] != 0.0;
@@ -219,13 +219,13 @@ void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& sti
     const double width = getStickWidth (sticks, bar);
     const float top = std::min (ends.first.y, ends.second.y), height = std::abs (ends.first.y - ends.second.y);
     if (width <= widthOfThinLine)
-        return g.fillRect (std::floor (ends.first.x), top, 1.0f, height);        // one pixel wide; nothing between equal prices
+        return g.fillRect (std::floor (ends.first.x), top, 1.0f, height);
     const auto pixels = getStickPixels (canvas.getPixels (bar), width);
     const bool arePricesEqual = height < 0.05f;
     if (arePricesEqual)
-        paintFlatStick (g, sticks, pixels, juce::roundToInt (top));
-    else
-        paintBox (g, { pixels.getStart(), juce::roundToInt (top), pixels.getLength(), std::max (1, juce::roundToInt (height)) }, isFilled (sticks));
+        return paintFlatStick (g, sticks, pixels, juce::roundToInt (top));
+    const int boxHeight = std::max (1, juce::roundToInt (height));               // a box between very close prices is still visible
+    paintBox (g, { pixels.getStart(), juce::roundToInt (top), pixels.getLength(), boxHeight }, isFilled (sticks));
 }
 
 // Draws a stick between two prices of each bar that meets a condition.
@@ -311,9 +311,9 @@ void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
         const auto prices = getPointPair (canvas, drawing, bar);
         const bool reachesBarBefore = prices.has_value() && Canvas::isTrue (getCondition (drawing), bar);
         if (! reachesBarBefore)
-            finishArea();
+            finishArea();                                // the area ends at the bar before, and this bar may start another one
         if (prices.has_value())
-            area.push_back (*prices);                    // the area of the next bar may start here
+            area.push_back (*prices);
     });
     finishArea();
 }
@@ -437,7 +437,7 @@ float getSlopeLength (const Canvas& canvas, const FormulaDraw& drawing, int bar)
     return length > 0 ? (float) length : barsAcrossChart;
 }
 
-// Adds a sloping line that starts at the price of a bar. It ends so many bars later or, if the number is below 0, so many bars earlier.
+// Adds a sloping line that starts at the price of a bar and is numBars long. It runs to the right or, if numBars is below 0, to the left.
 void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawing, int bar, float numBars)
 {
     const auto& slopes = drawing.series[2];

@@ -55,7 +55,7 @@ std::vector<CDataArray*> findLines (const CResults& outputs, const char* name)
     return lines;
 }
 
-// Replaces the values of the formula's lines of this name, before they are drawn. Returns false if no day has a value.
+// Gives new values to each line that has this name. Returns false if no day has a value.
 bool showAsLine (const CResults& outputs, const char* name, const DayValues& values)
 {
     for (auto* line : findLines (outputs, name))

@@ -31,14 +31,14 @@ std::vector<LegendText> makeLegendValues (const CFormula_Data& data, bool hasFig
     return texts;
 }
 
-// Draws texts side by side, up to the first that doesn't fit as a whole: half a number would read as another. Returns where further ones may begin.
+// Draws texts side by side, up to the first that doesn't fit as a whole: half a number would read as another. Returns where further texts may begin.
 int drawLegendTexts (juce::Graphics& g, const std::vector<LegendText>& texts, juce::Rectangle<int> area)
 {
     for (const auto& text : texts)
     {
         const bool fits = text.widthWithGap - gap <= area.getWidth();
         if (! fits)
-            return area.getRight();
+            return area.getRight();                      // leaves no room for further texts
         g.setColour (text.colour);
         text.run.draw (g, area.removeFromLeft (text.widthWithGap).toFloat(), juce::Justification::centredLeft);
     }

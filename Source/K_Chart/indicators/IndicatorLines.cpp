@@ -63,8 +63,8 @@ void paintTradesAfterClose (juce::Graphics& g, const IndicatorCanvas& canvas, in
 // Draws trading volumes as columns in the colours of the candles. Some shares are also traded after the close of the exchange.
 void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    const bool isTradedAfterClose = canvas.indicator.getBars().getSecurity().isSciTechInno();
-    const bool hasTradesAfterClose = isTradedAfterClose && (canvas.indicator.isNamed ("AMOUNT") || canvas.indicator.isNamed ("VOL"));
+    const bool isAmountOrVolume = canvas.indicator.isNamed ("AMOUNT") || canvas.indicator.isNamed ("VOL");
+    const bool showsTradesAfterClose = isAmountOrVolume && canvas.indicator.getBars().getSecurity().isSciTechInno();     // other shares have none
     canvas.forEachBar ([&] (int bar)
     {
         const auto point = canvas.getPoint (bar, *line.data);
@@ -74,7 +74,7 @@ void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const
         const bool isFalling = canvas.isFalling (bar);
         g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
         paintColumn (g, canvas.getPixels (bar), top, canvas.area.getBottom(), isFalling);
-        if (hasTradesAfterClose)
+        if (showsTradesAfterClose)
             paintTradesAfterClose (g, canvas, bar, top);
     });
 }

@@ -33,12 +33,13 @@ int findValuationDays (const juce::String& text)
 
 bool isValuation (const CFormula_Data& data) { return data.isNamed ("估值顶底") || data.isNamed ("估值方位"); }
 bool isFundRadar (const CFormula_Data& data) { return data.isNamed ("资金雷达"); }
+NumberKind getKindOfNumbers (const CFormula_Data& data) { return isSpecialDataIndicator (*data.getFormula()); }
 
 juce::StringArray getRangeChoices (const CFormula_Data& data)
 {
     if (isValuation (data))
         return { "6月"_s, "1年"_s, "2年"_s, "3年"_s };
-    return isFundRadar (data) ? juce::StringArray { "60", "30", "20", "10", "5" } : juce::StringArray();
+    return isFundRadar (data) ? juce::StringArray { "60", "30", "20", "10", "5" } : juce::StringArray();      // days
 }
 }
 
@@ -115,7 +116,7 @@ void CFormulaBlock::addAxisAndLegend()
     cachePaintedContent (*this);
     setOpaque (true);
     axis = std::make_unique<CY_BasicCoordinate> (*data);
-    axis->leavesRoomForLegend = view->leavesRoomForLegend = false;       // the legend lies above both
+    axis->leavesRoomForLegend = view->leavesRoomForLegend = false;       // the legend lies above the axis and the lines
     legend = std::make_unique<CLegend> (*data);
     addAndMakeVisible (*axis);
     addAndMakeVisible (*legend);
@@ -212,7 +213,7 @@ void CFormulaBlock::setUpBadges()
 // Sets how the axis beside the indicator writes its numbers.
 void CFormulaBlock::setUpAxis()
 {
-    const NumberKind kindOfNumbers = isSpecialDataIndicator (*data->getFormula());       // returns volumes, amounts or plain
+    const NumberKind kindOfNumbers = getKindOfNumbers (*data);       // volumes, amounts or plain numbers
     const bool areLargeNumbers = kindOfNumbers != NumberKind::plain;
     axis->prefersWholeNumbers = areLargeNumbers;
     axis->roundsRange = view->roundsRange = areLargeNumbers;         // the axis and the lines beside it cover the same range
@@ -278,7 +279,7 @@ void CFormulaBlock::setLineSelected (bool shouldBeSelected)
     lines->repaint();
 }
 
-// The next indicator that the user chooses goes into the selected pane. Its axis has a frame. Deselecting a pane deselects its lines, too.
+// Selects or deselects the pane. Deselecting it deselects its lines, too.
 void CFormulaBlock::setSelected (bool shouldBeSelected)
 {
     if (! shouldBeSelected)
@@ -286,7 +287,7 @@ void CFormulaBlock::setSelected (bool shouldBeSelected)
     if (selected == shouldBeSelected)
         return;
     selected = shouldBeSelected;
-    repaint();
+    repaint();                                           // a selected pane has a frame around its axis
 }
 
 std::string CFormulaBlock::getFormulaName() const            { return data != nullptr ? data->getFormulaName() : std::string(); }
@@ -397,8 +398,8 @@ void CFormulaBlock::resized()
     {
         layOutTitle (area.removeFromTop (titleHeight));
         const int linesWidth = std::max (getWidth() - axis->getAxisLabelWidth(), 0);
-        lines->setBounds (area.withX (linesLeft).withWidth (linesWidth));        // one pixel stays free at the left, and the axis is narrower by it
-        axis->setBounds (area.withLeft (lines->getRight()));
+        lines->setBounds (area.withX (linesLeft).withWidth (linesWidth));        // linesLeft: one pixel stays free at the left edge
+        axis->setBounds (area.withLeft (lines->getRight()));             // getAxisLabelWidth() less the pixel that is free at the left
     }
     if (badges != nullptr)
         badges->setBounds (lines->getBounds());

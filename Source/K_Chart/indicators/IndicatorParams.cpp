@@ -197,7 +197,7 @@ std::vector<MovingAverage> readAverages (const CFormula& formula)
     return averages;
 }
 
-// Sets the days of the moving averages as parameters of their formula. Averages that are on come first, and the last parameter is their number.
+// Sets the days of the moving averages as parameters of their formula. Averages that are on come first, and the last parameter tells how many are on.
 void writeAverages (CFormula& formula, const std::vector<MovingAverage>& averages)
 {
     auto sorted = averages;

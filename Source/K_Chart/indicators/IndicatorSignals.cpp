@@ -45,14 +45,14 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
     const auto& candle = getCandle (canvas, bar);
     const float length = hasArrow (signal) ? 14 : 5, x = canvas.getX (bar);
     const bool isBelowCandle = isToBuy (signal);
-    // A mark below a candle moves up where the lower edge of the pane would cut it. Above the candles, the title leaves room for marks.
+    // The tip touches the candle, but a mark that the lower edge of the pane would cut moves up. At the upper edge, the title leaves enough room.
     const float tipY = isBelowCandle ? getTopOfMarkBelow (canvas, candle.low, length) : canvas.getY (candle.high);
-    const float startY = isBelowCandle ? tipY + length : tipY - length;
+    const float tailY = isBelowCandle ? tipY + length : tipY - length;
     constexpr float halfWidth = 5, shaftWidth = 5, headWidth = 10, headLength = 10;
     if (hasArrow (signal))
-        marks.addArrow ({ x, startY, x, tipY }, shaftWidth, headWidth, headLength);
+        marks.addArrow ({ x, tailY, x, tipY }, shaftWidth, headWidth, headLength);
     else
-        marks.addTriangle (x - halfWidth, startY, x, tipY, x + halfWidth, startY);
+        marks.addTriangle (x - halfWidth, tailY, x, tipY, x + halfWidth, tailY);
 }
 
 // Adds a small triangle that points from the left at the price at which a trading system buys or sells after a signal.
@@ -93,8 +93,8 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
     const auto* system = dynamic_cast<const CTrader*> (&formula);
     if (system == nullptr)
         return;
-    const auto& signal = line.name;
-    const auto rule = getTradeRule (*system, signal);
+    const auto& signal = line.name;                      // such as "ENTERLONG", to buy
+    const auto rule = getTradeRule (*system, signal);    // at which bar and price the system trades after the signal
     juce::Path marks;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar; ++bar)
         if (isMarked (line, bar))
@@ -102,7 +102,7 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
             addSignal (marks, canvas, signal, bar);
             addPriceOfTrade (marks, canvas, rule, bar);
         }
-    const int colour = system->getSignalColour (signal);                         // 0xBBGGRR
+    const int colour = system->getSignalColour (signal);                         // 0xBBGGRR: red is the lowest byte
     g.setColour (juce::Colour ((uint8_t) colour, (uint8_t) (colour >> 8), (uint8_t) (colour >> 16)));
     g.fillPath (marks);
 }

@@ -34,6 +34,7 @@ juce::StringArray getNames (const std::vector<std::shared_ptr<CFormula>>& formul
     return names;
 }
 
+juce::StringArray getSpecialIndicators() { return getNames (CFormulaMgr::getInstance()->getListedFormulas()); }
 juce::StringArray getNamesIn (const juce::String& group) { return getNames (CFormulaMgr::getInstance()->getFormulasOfGroup (group.toStdString())); }
 
 // An indicator has a badge if accounts of the lowest level can't use it.
@@ -45,7 +46,7 @@ juce::Image getBadge (const juce::String& name)
     return isForEverybody ? juce::Image() : getEmbeddedImage (levelBadge);
 }
 
-bool isKLineIndicator (const std::string& name)
+bool isIndicatorOfChart (const std::string& name)
 {
     return CFormulaMgr::getInstance()->getFormula (name) != nullptr && ! CFormulaMgr::isMinuteChartFormula (name);
 }
@@ -65,7 +66,7 @@ juce::Path makeOutline (std::initializer_list<juce::Point<float>> corners)
 }
 
 // Takes out the indicators or groups that the user's account doesn't have.
-juce::StringArray keepThoseOfAccount (juce::StringArray names)
+juce::StringArray keepThoseUserHas (juce::StringArray names)
 {
     names.strings.removeIf ([] (const auto& name) { return checkIndicatorPermission (name) == FunctionRight::notListed; });
     return names;
@@ -74,7 +75,7 @@ juce::StringArray keepThoseOfAccount (juce::StringArray names)
 // Adds the indicators or groups that the user got as a gift, if they are of the wanted type.
 juce::StringArray addGifts (juce::StringArray names, bool (*isOfWantedType) (const std::string& name))
 {
-    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())     // of all functions, those that were gifts
+    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())     // returns nothing but gifts
         if (isOfWantedType (gift.name.toStdString()))
             names.addIfNotAlreadyThere (gift.name, /*ignoreCase*/ true);
     return names;
@@ -107,15 +108,15 @@ public:
     const int width;
     bool isLast = false;
 
-    // Gives the tab a right edge that slopes down to the corner, or only to the middle if the tab isn't chosen.
+    // The right edge of a chosen tab slopes down to the corner. That of any other tab slopes down to the middle, and then runs straight down.
     void resized() override
     {
         const auto area = getLocalBounds().toFloat();
         const auto topLeft = area.getTopLeft(), topRight = area.getTopRight().translated (-slopeWidth, 0);
         const auto bottomLeft = area.getBottomLeft(), bottomRight = area.getBottomRight();
-        const juce::Point<float> middleRight (area.getRight() - cutWidth, area.getCentreY()), belowMiddleRight = middleRight.withY (area.getBottom());
+        const juce::Point<float> endOfSlope (area.getRight() - cutWidth, area.getCentreY()), belowEndOfSlope = endOfSlope.withY (area.getBottom());
         outlineWhenChosen = makeOutline ({ topLeft, topRight, bottomRight, bottomLeft });
-        outline = makeOutline ({ topLeft, topRight, middleRight, belowMiddleRight, bottomLeft });
+        outlineWhenNotChosen = makeOutline ({ topLeft, topRight, endOfSlope, belowEndOfSlope, bottomLeft });
     }
     bool hitTest (int x, int y) override { return getOutline().contains ((float) x, (float) y); }
     void paintButton (juce::Graphics& g, bool isMouseOver, bool) override
@@ -132,9 +133,9 @@ public:
     }
 
 private:
-    const juce::Path& getOutline() const { return getToggleState() || isLast ? outlineWhenChosen : outline; }
+    const juce::Path& getOutline() const { return getToggleState() || isLast ? outlineWhenChosen : outlineWhenNotChosen; }
 
-    juce::Path outline, outlineWhenChosen;               // the last tab always has the second: it has no neighbour to cover
+    juce::Path outlineWhenNotChosen, outlineWhenChosen;  // the last tab always has the second: it has no neighbour to cover
 };
 
 // Creates the tabs: usual indicators (默认), the user's common ones (常用), special ones of this program (秋泽特色), and groups of them (组合).
@@ -163,15 +164,15 @@ void CK_FormulaTools::updateWhenUserRightsChange()
     rightsSubscription = Function_Mgr::getInstance()->subscribeToNewRights ([this] { updateIfRightsChanged(); });
 }
 
-// Shows the indicators that the user may use. If these have changed while he was signed in, opens the tab with restricted indicators.
+// Shows what the user may use: after he has signed in, in the chosen tab; after a later change, in the tab with restricted indicators.
 void CK_FormulaTools::updateIfRightsChanged()
 {
     const auto rights = listRights();
     if (rights == lastRights)
         return;
-    const bool areFirstRightsOfUser = lastRights.isEmpty();
+    const bool hasJustSignedIn = lastRights.isEmpty();   // signing in clears lastRights
     lastRights = rights;
-    if (areFirstRightsOfUser)
+    if (hasJustSignedIn)
         showEntriesOfActiveTab();
     else
         selectTab (tabWithRestrictedIndicators);
@@ -233,19 +234,19 @@ void CK_FormulaTools::refreshTabs()
         showEntriesOfActiveTab();
 }
 
-// Names what a tab offers. Special indicators and groups may also be gifts to the user. The default indicators are the same for all users.
+// Names the indicators or groups that a tab offers to the user, also those he got as gifts. The default indicators are the same for all users.
 juce::StringArray CK_FormulaTools::listEntries (Kind kind)
 {
     if (kind == Kind::common)
-        return keepThoseOfAccount (getNames (CFormulaMgr::getInstance()->collectCommonFormulas()));
+        return keepThoseUserHas (getNames (CFormulaMgr::getInstance()->collectCommonFormulas()));
     if (kind == Kind::special)
-        return addGifts (keepThoseOfAccount (getNames (CFormulaMgr::getInstance()->getListedFormulas())), isKLineIndicator);
+        return addGifts (keepThoseUserHas (getSpecialIndicators()), isIndicatorOfChart);
     if (kind == Kind::groups)
-        return addGifts (keepThoseOfAccount (getGroups()), isGroup);
+        return addGifts (keepThoseUserHas (getGroups()), isGroup);
     return defaultIndicators;
 }
 
-// Shows what the chosen tab offers. Its last button opens videos about indicators (指标视频), more of them (更多指标), or the choice of common ones (设置常用).
+// Shows what the chosen tab offers. Its last button opens videos (指标视频), further indicators (更多指标), or the choice of common ones (设置常用).
 void CK_FormulaTools::showEntriesOfActiveTab()
 {
     const auto* tab = getActiveTab();

@@ -49,14 +49,14 @@ void paintLineOrMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const F
 }
 
 // Adds the number of each icon that an indicator draws, by the x of its bar. The number 0 means that there is no icon.
-void addIcons (const IndicatorCanvas& canvas, const FormulaDraw& icons, std::map<float, int>& iconsByX)
+void addIconNumbers (const IndicatorCanvas& canvas, const FormulaDraw& icons, std::map<float, int>& iconNumbersByX)
 {
     const auto& isIconDrawn = icons.series[conditionArgument], &numbersOfIcons = icons.series[iconArgument];
     canvas.forEachBarMeeting (isIconDrawn, [&] (int bar)
     {
         const double number = numbersOfIcons.getValue (bar);
         if (number >= 1)
-            iconsByX[canvas.getX (bar)] = (int) number;
+            iconNumbersByX[canvas.getX (bar)] = (int) number;
     });
 }
 
@@ -88,17 +88,16 @@ void CFormula_View::paint (juce::Graphics& g)
     }
 }
 
-// Shows badges in place of the icons that an indicator draws at the bars.
+// Shows badges in place of the icons that an indicator draws at the bars. The number of an icon tells which badges its bar gets.
 void CFormula_View::layOutBadges()
 {
     if (badges == nullptr)
         return;
-    std::map<float, int> iconsByX;
+    std::map<float, int> iconNumbersByX;
     const IndicatorCanvas canvas (*this, series);
     for (const auto* icons : findDrawings (series.getResults()))
-        addIcons (canvas, *icons, iconsByX);
-    const int distanceOfBars = (int) slots.getStep();
-    badges->setSymbols (distanceOfBars, iconsByX);
+        addIconNumbers (canvas, *icons, iconNumbersByX);
+    badges->setSymbols (/*distanceOfBars*/ (int) slots.getStep(), iconNumbersByX);
 }
 
 // Finds the line that the user has clicked on. Returns its index among all that the indicator's formula draws; -1: there is no line.

@@ -72,7 +72,7 @@ void Title_Legend::showFormulaTitle (CFormula_Data& shown)
 
 void Title_Legend::removeTitle (int formulaType) { titles.erase (formulaType); updateLegend(); }
 
-// Writes the titles and the indicator's values anew. An indicator that doesn't suit the present security or period has neither.
+// Writes the titles of a trading system, a selection and an indicator, and the indicator's values. What doesn't suit the chart is left out.
 void Title_Legend::updateLegend()
 {
     valueTexts.clear();

@@ -9,7 +9,6 @@ constexpr int maximumTicks = 100;
 constexpr double labelHeight = 16;                       // pixels
 constexpr double leastPixelsToNextLabel = 1.5 * labelHeight;                     // from the label at 0, or from the name of the unit
 constexpr double smallestStep = 0.01;
-constexpr double replacedByUnit = 0;                     // where large numbers have a 0, the axis names their unit
 constexpr double onlyZero = std::numeric_limits<double>::infinity();             // a step that leads beyond any axis
 
 double getPlaceOfSecondDigit (double value) { return std::pow (10.0, std::floor (std::log10 (std::abs (value))) - 1); }      // 100 for 4321
@@ -18,7 +17,6 @@ double roundDown (double value, double place) { return place * std::floor (value
 double roundDownToOneDigit (double value) { return roundDown (value, getPlaceOfFirstDigit (value)); }                        // 4000 for 4321
 double roundDownToTwoDigits (double value) { return roundDown (value, std::max (getPlaceOfSecondDigit (value), smallestStep)); }     // 4300
 double roundUpToTwoDigits (double value) { return roundDownToTwoDigits (value) + getPlaceOfSecondDigit (value); }            // 4400 for 4321
-double toHundredths (double value) { return 100 * value; }
 bool isZeroInside (const ValueScale& scale) { return scale.minimum < 0 && scale.maximum > 0; }
 
 // Names the unit of an axis with large numbers: 1000 is "X1000". Larger units than 10000 are written with 万 (ten thousand) or 亿 (100 million).
@@ -43,7 +41,7 @@ void addTick (TickValues& ticks, const ValueScale& scale, double value)
     ticks.push_back ({ scale.getY (exactValue), exactValue });
 }
 
-bool hasRoomBesideZero (const ValueScale& scale, double value)
+bool isFarEnoughFromZero (const ValueScale& scale, double value)
 {
     const double pixelsFromZero = scale.height * value / (scale.maximum - scale.minimum);
     return value >= smallestStep && pixelsFromZero > leastPixelsToNextLabel;
@@ -55,10 +53,10 @@ double chooseStepFromZero (const ValueScale& scale, double usualStep)
     const double longerSide = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= longerSide)
         return usualStep;
-    const double roundValue = roundDownToOneDigit (longerSide), lessRoundValue = roundDownToTwoDigits (longerSide);     // 4000, 4300 for 4321
-    if (hasRoomBesideZero (scale, roundValue))
+    const double roundValue = roundDownToOneDigit (longerSide), valueFartherFromZero = roundDownToTwoDigits (longerSide);   // 4000, 4300 for 4321
+    if (isFarEnoughFromZero (scale, roundValue))
         return roundValue;
-    return hasRoomBesideZero (scale, lessRoundValue) ? lessRoundValue : onlyZero;            // farther from the 0 than roundValue
+    return isFarEnoughFromZero (scale, valueFartherFromZero) ? valueFartherFromZero : onlyZero;
 }
 
 // Puts ticks at even steps, from 0 up to the top of the axis, and from 0 down to its bottom.
@@ -88,12 +86,12 @@ TickValues computeFromTop (const ValueScale& scale, double step)
     return ticks;
 }
 
-// Estimates a round distance between the values on an axis: as much as two labels are high, but not much more than half of the range.
+// Estimates a round distance between the values on an axis: as much as two labels are high, but at most half of the range plus 0.5.
 double estimateStep (double range, double height)
 {
-    const double hundredthsPerLabel = toHundredths (range) / std::floor (height / labelHeight);
-    const double mostHundredths = toHundredths (range / 2 + 0.5);                // 0.5 more: in small ranges, steps may be larger
-    return roundStep (std::min (2 * hundredthsPerLabel, mostHundredths)) / 100;  // roundStep() returns whole numbers
+    const double hundredthsPerLabel = 100 * range / std::floor (height / labelHeight);      // hundredths, because roundStep() returns whole numbers
+    const double mostHundredths = 100 * (range / 2 + 0.5);                       // the 0.5 allows larger steps in small ranges
+    return roundStep (std::min (2 * hundredthsPerLabel, mostHundredths)) / 100;
 }
 
 // Chooses a round distance between the values on an axis, so that each label has twice its height as room.
@@ -115,16 +113,15 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// Adds a label at the bottom of an axis of large numbers, which will name their unit, such as "X1000".
+// An axis of large numbers names their unit, such as "X1000", in the label of its 0. If no 0 is inside the axis, this adds one at the bottom.
 void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
 {
     const bool areNumbersLarge = getUnitForShortLabels (scale, /*lotSize*/ 1) > 1;
-    if (! areNumbersLarge || isZeroInside (scale))       // if there is a 0 inside, the unit is named at the 0
+    if (! areNumbersLarge || isZeroInside (scale))
         return;
     const float bottom = scale.top + scale.height;
-    const auto isTooCloseToLabel = [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsToNextLabel; };
-    std::erase_if (ticks, isTooCloseToLabel);
-    ticks.insert (ticks.begin(), { .y = bottom, .value = replacedByUnit });
+    std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsToNextLabel; });
+    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
 }
 
 // How many decimals the numbers on an axis have. An axis of whole numbers only has decimals if two labels would read the same without them.
@@ -152,16 +149,16 @@ juce::String formatLabel (double number, double unit, int decimals)
     return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals); // whole numbers are cut off, not rounded
 }
 
-// Makes the labels of an axis of prices or volumes. Large numbers are divided by a unit such as 1000, and the label at 0 names it.
+// Makes the labels of an axis of prices, or of volumes in lots of 100 shares. Large numbers are divided by a unit, which the label at 0 names.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    addLabelForUnit (values, scale);                     // adds a 0 for the name of the unit, if there is none
-    const double unit = getUnitForShortLabels (scale, settings.lotSize);         // of prices, or of numbers of lots
+    addLabelForUnit (values, scale);
+    const double unit = getUnitForShortLabels (scale, settings.lotSize);         // lotSize: 100 for volumes, otherwise 1
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
     for (const auto& tick : keepReadable (values))
     {
-        const double number = tick.value / (unit * settings.lotSize);            // lotSize: 100 for volumes, which are counted in lots, 1 for prices
+        const double number = tick.value / (unit * settings.lotSize);
         ticks.push_back ({ .y = tick.y, .text = formatLabel (number, unit, decimals), .colourId = skin::kline::axisText });
     }
     return ticks;

@@ -56,7 +56,8 @@ KStyleSet::KStyleSet (CandleStyles styles) : CBaseMessageComponent (PanelButtons
     }
     for (auto [box, style] : { std::pair (&fallingStyle, styles.falling), std::pair (&risingStyle, styles.rising) })
     {
-        box->addItemList ({ "空心线"_s, "实心线"_s }, CandleStyles::outlined);
+        box->addItem ("空心线"_s, CandleStyles::outlined);
+        box->addItem ("实心线"_s, CandleStyles::filled);
         box->setSelectedId (style, juce::dontSendNotification);
         box->onChange = [this]
         {

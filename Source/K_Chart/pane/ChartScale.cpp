@@ -3,7 +3,7 @@
 namespace
 {
 constexpr int freeSlotsAfterNewest = 2, titleHeight = 20;
-constexpr float gapInBodies = 0.4f;                      // how many bodies wide a gap is
+constexpr float gapPerBody = 0.4f;                       // a gap is 0.4 times as wide as the body of a bar
 constexpr float leastMarkDistance = 24;                  // pixels
 constexpr double smallest = 0.000001;
 constexpr double farthestFromPane = 1.0e6;               // pixels: beyond, the toolkit's whole numbers would overflow
@@ -17,9 +17,9 @@ BarSlots::BarSlots (juce::Range<int> area, int barCount, bool showsNewest) : lef
     const int slots = std::max (barCount, 0) + (showsNewest ? freeSlotsAfterNewest : 0);
     if (slots == 0)
         return;
-    const float widthInBodies = static_cast<float> (slots) * (1 + gapInBodies);
-    body = static_cast<float> (area.getLength()) / widthInBodies;
-    gap = gapInBodies * body;
+    const float bodiesToFillPane = static_cast<float> (slots) * (1 + gapPerBody);     // if there were no gaps between them
+    body = static_cast<float> (area.getLength()) / bodiesToFillPane;
+    gap = gapPerBody * body;
 }
 
 int BarSlots::getSlot (float x) const { return body > 0 ? static_cast<int> (std::floor ((x - left) / getStep())) : -1; }

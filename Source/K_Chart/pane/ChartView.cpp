@@ -121,7 +121,7 @@ template <typename T> size_t CK_View<T>::countBarsPerCandle() const
     return count;
 }
 
-// Makes one candle of neighbouring bars, from the first open to the last close.
+// Makes one candle of neighbouring bars, from the first open to the last close. Merges only what is drawn: the points, and the close for the colour.
 template <typename T> _KLINEDATA CK_View<T>::mergeBars (size_t first, size_t end) const
 {
     _KLINEDATA candle;
@@ -134,7 +134,7 @@ template <typename T> _KLINEDATA CK_View<T>::mergeBars (size_t first, size_t end
             candle = bar;
         candle.highPoint.y = std::min (candle.highPoint.y, bar.highPoint.y);     // on screen, y is 0 at the top
         candle.lowPoint.y = std::max (candle.lowPoint.y, bar.lowPoint.y);
-        candle.close = bar.close;                        // for the colour; the high and the low are only drawn, as points
+        candle.close = bar.close;
         candle.closePoint = bar.closePoint;
     }
     return candle;
@@ -148,7 +148,7 @@ template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) con
         return;
     const auto& highest = *std::ranges::max_element (shownBars, {}, &_KLINEDATA::high);
     const auto& lowest = *std::ranges::min_element (shownBars, {}, &_KLINEDATA::low);
-    constexpr float heightAboveLow = 0.6f * labelHeight;
+    constexpr float heightAboveLow = 0.6f * labelHeight;     // or else the label of the lowest price would lie below the wick
     g.setColour (this->colour (skin::kline::extremeText));
     drawPriceLabel (g, highest.high, pixel (highest.highPoint.x), pixel (highest.highPoint.y));
     drawPriceLabel (g, lowest.low, pixel (lowest.lowPoint.x), pixel (lowest.lowPoint.y - heightAboveLow));

@@ -50,16 +50,17 @@ int CY_BasicCoordinate::getAxisLabelWidth() const
     return width;
 }
 
-// Writes a value as the labels of the axis do: in percent, or divided by a unit that keeps them short. Volumes are counted in lots of 100 shares.
+// Writes a value as the labels of the axis do: in percent, or divided by a unit that keeps them short, such as 1000.
 juce::String CY_BasicCoordinate::getCursorText (double value) const
 {
     const auto settings = getLabelSettings();
     const double base = settings.percentBase;
     if (type == percentScale)
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
-    const double number = value / lotSize, unit = getUnitForShortLabels (scale, lotSize);
-    const bool showsDecimals = ! prefersWholeNumbers || std::ranges::any_of (ticks, hasDecimals);
-    return formatFixed (number / unit, showsDecimals ? settings.decimals : 0);
+    const double number = value / lotSize;               // volumes are counted in lots of 100 shares; for all other values, lotSize is 1
+    const double unit = getUnitForShortLabels (scale, lotSize);
+    const bool showsWholeNumber = prefersWholeNumbers && std::ranges::none_of (ticks, hasDecimals);
+    return formatFixed (number / unit, showsWholeNumber ? 0 : settings.decimals);
 }
 
 // Shows a label on the axis, which tells the value at the height of this position.
