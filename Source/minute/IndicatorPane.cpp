@@ -146,7 +146,7 @@ public:
     }
 
 private:
-    // How the title begins, as in 成交量:1234 and MACD(12,26,9)   DIFF:0.12. Spaces stand before values that have names of their own.
+    // The title up to the first value: 成交量 in 成交量:1234, or MACD(12,26,9) and three spaces in MACD(12,26,9)   DIFF:0.12.
     juce::String getCaption() const
     {
         const auto& name = data.getName();

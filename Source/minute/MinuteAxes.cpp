@@ -138,7 +138,7 @@ void BasicXCoordinate::addMarksWithinPeriod (AxisDay& day, double startOfPeriod,
         addMark (day, startOfPeriod + minutes * minuteWidth, addMinutes (from, minutes), isDashed);
 }
 
-// Where a time stands on the axis, measured from the last time before it that has a mark. -1: its day isn't on show.
+// The x of a time on the axis, or -1 if its day isn't on show. The x of marked times, such as 10:00, is known, and the others follow from it.
 double BasicXCoordinate::xOfTime (int64_t time) const
 {
     const auto seconds = (double) time;
@@ -215,7 +215,7 @@ struct AxisText { juce::String text; double x; };
 // The dates and times to write below a chart, the most important first. A single day has its opening time in place of the date.
 static std::vector<AxisText> getTextsByImportance (const BasicXCoordinate& axis)
 {
-    const auto& days = axis.getDays();
+    const auto& days = axis.getDays();                   // the text of a day is its date, and its marks are times
     const auto &openingTime = days.front().marks.front(), &closingTime = days.back().marks.back();
     const double rightEdge = axis.getWidth() - axis.getRightMargin();
     std::vector<AxisText> texts { { closingTime.text, rightEdge } };

@@ -68,7 +68,7 @@ void Min_Data::startAgain()
 {
     liveMinutes = nullptr;
     forgetDays();
-    reportWhetherEmpty (false);
+    reportWhetherEmpty (false);                          // the chart may still say that the former day has no minutes
     info = findSecurity (choice.code);
     subscribeIfActive();
     requestMissingDays();
@@ -104,14 +104,14 @@ void Min_Data::forgetDays()
     previousClose = 0;
 }
 
-// Tells the listener that minutes couldn't be had. They are asked for again, and the listener hears of the first failure only.
+// Tells the listener that minutes couldn't be loaded. Only the first failure is reported.
 void Min_Data::reportFailure()
 {
     if (isFailing)
         return;
     isFailing = true;
     if (listener != nullptr)
-        listener->minDataChanged();
+        listener->minDataChanged();                      // the listener learns the reason from hasFailed()
 }
 
 // Tells the listener whether the chart is empty. Despite its name, minDataEmpty gets false for an empty chart.
@@ -164,7 +164,7 @@ void Min_Data::requestMissingDays()
 // Asks on which days the security was traded, and then for the minutes of these days.
 void Min_Data::requestDatesWithMinutes()
 {
-    const bool showsSeveralDays = choice.numDays > 1, isLiveDayKnown = liveDate != 0;
+    const bool showsSeveralDays = choice.numDays > 1, isLiveDayKnown = liveDate != 0;      // the other days are those before the live day
     if (! showsSeveralDays || ! isLiveDayKnown || areDatesRequested)
         return;
     areDatesRequested = true;
@@ -188,7 +188,7 @@ void Min_Data::requestIfMissing (int date)
     requestedDates.insert (date);
     auto whenArrived = toMessageThread (*this, [number = requestNumber, date] (auto& self, const auto& chart, auto status)
     {
-        if (self.requests.isLatest (number))
+        if (self.requests.isLatest (number))             // no other security or day was chosen meanwhile
             self.pastArrived (date, chart, status);
     });
     IMinStock::getHisMin (info.code, std::to_string (date), std::move (whenArrived));

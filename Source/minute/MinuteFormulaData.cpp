@@ -111,7 +111,7 @@ std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t minute) const
     return {};
 }
 
-// The values at this time, which must be one of the day's.
+// The values at this time, or else at the last minute before it. The time must lie between the day's first and last minute.
 std::vector<FormulaValue> MinFormulaData::DayResult::getValuesAt (int64_t time) const
 {
     const auto nextMinute = std::ranges::upper_bound (times, time);

@@ -35,7 +35,7 @@ void MinuteTips::update (int64_t time)
 // The time, and below it each caption with its figure. Main indices have no average price.
 std::vector<MinuteTips::Row> MinuteTips::getRows() const
 {
-    using namespace skin::minute;
+    using namespace skin::minute;                        // the colours labelText, tipValue, rise and fall
     const int time = getBeijingTimeOfDay (minute.time);
     std::vector<Row> rows { { juce::String::formatted ("%02d:%02d", time / 100, time % 100), labelText } };
     const auto add = [&] (const juce::String& caption, const juce::String& figure, int colourId)

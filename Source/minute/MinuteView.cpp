@@ -98,7 +98,7 @@ MinuteView::~MinuteView()
 {
     data.listener = nullptr;
     if (auto* usage = UsageRecords::getInstance(); usage != nullptr && ! isSmallChart)
-        usage->endAllVisits();
+        usage->endAllVisits();                           // the usage records count a full chart and its indicators as pages that the user visits
 }
 
 // Builds the chart that the page describes. A full chart shows again the days and overlays of the user's last visit.
@@ -113,15 +113,15 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
 
     if (! isSmallChart)
         addControlsOfFullChart (settings);
-    restoreArchive (settings);                           // adds the indicators
+    restoreArchive (settings);                           // adds the indicators that the user chose last, or else those of the settings
     refreshRights();                                     // shows which indicators the account may use
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
     if (isSmallChart)
         return;
-    const auto lastVisit = getStateToRestore();
-    setDays (readInt (lastVisit, "Days", 1));
-    for (const auto& code : readTexts (lastVisit["Overlays"]))
+    const auto daysAndOverlays = getStateToRestore();
+    setDays (readInt (daysAndOverlays, "Days", 1));
+    for (const auto& code : readTexts (daysAndOverlays["Overlays"]))
         addOverlay (code);
 }
 
@@ -189,10 +189,10 @@ void MinuteView::resized()
     auto area = placeTabBarAndGetRest();
     if (indicatorTabs != nullptr)
         indicatorTabs->setBounds (area.removeFromBottom (indicatorTabs->getPreferredHeight()));
-    noDataLabel.setBounds (area);
+    noDataLabel.setBounds (area);                        // covers the time axis, too
     timeAxis.setBounds (area.removeFromBottom (timeAxisHeight));
     area = placeTitleAndGetRest (area);
-    crossStar.setBounds (area.reduced (axisWidth, 0));
+    crossStar.setBounds (area.reduced (axisWidth, 0));   // draws the cross-hair
     if (tips != nullptr)
         tips->place (area);
     layoutPanes (area);
@@ -332,13 +332,13 @@ void MinuteView::matchVolumeIndicator()
     refreshIndicatorTabs();
 }
 
-// Shows or hides the cross-hair and its figures. Values at the axes stay if they belong to the mouse, and not to a place chosen by keys.
+// Shows or hides the cross-hair and the box with its figures.
 void MinuteView::showCrossHair (bool isOn)
 {
     crossStar.setVisible (isOn);
     if (tips != nullptr)
         tips->setVisible (isOn);
-    if (! isOn && isCrossHairMovedByKeys)
+    if (! isOn && isCrossHairMovedByKeys)                // otherwise the axes go on showing the values at the mouse
         hideAxisValues();
     refreshLegends();
 }
@@ -413,7 +413,7 @@ void MinuteView::refreshIndicatorTabs()
 
 juce::String MinuteView::getSubIndicator() const { return subPanes.empty() ? juce::String() : subPanes.back()->getFormulaName(); }
 
-// Shows the indicators that the user chose last, or else those that the page usually has.
+// Shows the indicators chosen last, or else the page's own. In the main chart, only 分时冲关 (breakthrough) can be chosen. Others have panes below.
 void MinuteView::restoreArchive (const juce::var& pageDefaults)
 {
     const auto lastChoice = remembersIndicators() ? UserSettings::getInstance()->getValue (archiveName) : juce::var();

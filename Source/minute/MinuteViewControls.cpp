@@ -173,11 +173,11 @@ void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
     pricePane.showPrice (point.price);
 }
 
-// After a change of the chart, a cross-hair moved by keys stays at its minute of the price line, and one moved by the mouse stays at the mouse.
+// After a change of the chart, the cross-hair stays at its minute, or at the mouse if the mouse moves it.
 void MinuteView::refreshCrossHair()
 {
     const auto minute = timeAxis.getCursorTime();
-    if (! areAxisValuesShown)                            // the mouse has left the chart, or the cross-hair is hidden: only its minute matters
+    if (! areAxisValuesShown)                            // no values to update: only the cross-hair moves
         moveCrossHairToMinute (minute);
     else if (isCrossHairMovedByKeys && pricePane.hasPriceLine())
         moveCrossHairToLine (*pricePane.pointAtTime (minute));
@@ -260,7 +260,7 @@ void MinuteView::toggleBreakthrough()
     UsageRecords::getInstance()->recordStockOnShow ({ data.getCode(), data.getName() });
 }
 
-// Turns off the indicator 分时冲关. The usage records count its use as a visit to a page, and all visits end here.
+// Turns off the indicator 分时冲关. In the usage records, the user's visits to the indicator and to the chart end together.
 void MinuteView::turnOffBreakthrough()
 {
     wantsBreakthrough = false;

@@ -1,8 +1,8 @@
 #include "minute/Overlay.h"
 
 #include "QZ_Common/Text.h"
-#include "minute/MinuteIndicatorView.h"
 
+// Another security, whose prices are drawn as a line over those of the minute chart.
 MinAddBlock::MinAddBlock (const juce::String& code, int days, int colour, std::function<void()> whenMinutesChange)
     : colourId (colour), onChanged (std::move (whenMinutesChange))
 {

@@ -25,7 +25,7 @@ AxisMark makeMark (double y, int height, const juce::String& text)
 // The marks of a price axis: one in the middle, and others above and below at even distances. makeText (y) writes the value of a height.
 template <typename MakeText> std::vector<AxisMark> makeEvenMarks (const ValueRange& range, int height, int intervals, MakeText makeText)
 {
-    if (! range.isSet() || height < leastHeightWithMarks)
+    if (! range.isSet() || height < leastHeightWithMarks)                        // without a range, makeText has no values to write
         return {};
     const double middle = height / 2.0;
     std::vector<AxisMark> marks { makeMark (middle, height, makeText (middle)) };
@@ -58,18 +58,18 @@ static ValueRange toChanges (const ValueRange& prices, double previousClose)
     return { .max = prices.max / previousClose - 1, .min = prices.min / previousClose - 1 };
 }
 
-// Makes room on the axis for the price line and for lines of other securities. Each shows the changes from its own security's previous close.
+// The axis shows changes in percent. Its range has room for the price line and for the lines of other securities.
 void MainPercentY::computeRange()
 {
     const double previousClose = data.getPreviousClose();
     rangesOfLines.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
-    showRange (toChanges (rangesOfLines.getRange(), previousClose));             // getRange() converts all lines to prices of the main security
+    showRange (toChanges (rangesOfLines.getRange(), previousClose));             // getRange(): the main security's prices at the largest changes
 }
 
-// The range of prices, with the previous close in its middle. It is made wide enough for a different price at each mark of the axis.
+// The range of prices. It is made wide enough for a different price at each mark of the axis.
 ValueRange MainPercentY::getPriceRange() const
 {
-    const auto prices = data.getRange();
+    const auto prices = data.getRange();                                         // the previous close is in its middle
     const int intervals = countIntervals();
     if (! prices.isSet() || intervals <= 0)
         return prices;

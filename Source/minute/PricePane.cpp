@@ -64,13 +64,13 @@ void MainBlock::relayout()
 // Adjusts the axis of percentages so that all prices in the pane have room. The axis of prices then takes over its range.
 void MainBlock::applyRanges()
 {
-    auto& priceRanges = percentAxis.rangesOfLines;
-    priceRanges.clearRanges();
+    auto& rangesOfLines = percentAxis.rangesOfLines;
+    rangesOfLines.clearRanges();
     for (const auto& line : formulaLines)
         if (line->showsPrices())
-            priceRanges.setRange (line->getName(), line->getRange(), data.getPreviousClose());
+            rangesOfLines.setRange (line->getName(), line->getRange(), data.getPreviousClose());
     for (const auto& overlay : overlays)
-        priceRanges.setRange (overlay->getCode(), overlay->getRange (timeAxis), overlay->getPreviousClose());
+        rangesOfLines.setRange (overlay->getCode(), overlay->getRange (timeAxis), overlay->getPreviousClose());
     percentAxis.computeRange();
     priceAxis.computeRange();                            // reads the range of percentAxis
 }
@@ -161,11 +161,11 @@ void MainBlock::overlaysChanged()
     onOverlaysChanged();
 }
 
-// Hides the overlay of the security that the chart shows now, and shows the one again that was hidden before.
+// The chart shows another security now. An overlay that would repeat its price line is hidden, and the one hidden before returns.
 void MainBlock::securityChanged()
 {
-    const auto hiddenBefore = hiddenOverlayCode, shownCode = data.getCode();
-    hiddenOverlayCode = hasOverlay (shownCode) ? shownCode : juce::String();
+    const auto shownCode = data.getCode();
+    const auto hiddenBefore = std::exchange (hiddenOverlayCode, hasOverlay (shownCode) ? shownCode : juce::String());
     std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (shownCode); });
     if (hiddenBefore.isNotEmpty())
         addOverlay (hiddenBefore);
@@ -262,16 +262,16 @@ double MainFormulaBlock::yOnOwnScale (double value, double heightOfPane) const
     return heightOfPane / 2 - value * heightOfPane / 4 / largestValue;
 }
 
-// Finds the points of the indicator's lines and texts in the pane.
+// Finds the points of the indicator's lines and texts in the pane. Each day has lines and texts of its own.
 void MainFormulaBlock::layoutLines (const XCoordinate& timeAxis, const MainPercentY& percentAxis)
 {
     for (const auto& [date, day] : formulaData.getResults())
         for (const auto& output : day.outputs)
         {
-            FormulaSeries& line = output.getSeries();
-            line.points.clear();
+            FormulaSeries& lineOfDay = output.getSeries();
+            lineOfDay.points.clear();
             for (size_t minute = 0; minute < day.times.size(); ++minute)
-                line.points.push_back (timeAxis.pointInPane (day.times[minute], yOfMinute (output, minute, percentAxis)));
+                lineOfDay.points.push_back (timeAxis.pointInPane (day.times[minute], yOfMinute (output, minute, percentAxis)));
         }
 }
 

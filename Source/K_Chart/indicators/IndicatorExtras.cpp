@@ -93,7 +93,7 @@ protected:
 class ValuationLevels final : public FiguresOf<CExtend_Valuation>                // 估值顶底
 {
     using FiguresOf::FiguresOf;
-    void setValuationDays (int days) override { published.days = days; }
+    void setValuationDays (int days) override { published.dayCount = days; }
     ExtraSeries getSeries (const Bars& bars) const override { return { .pe = getFigures (bars).share }; }
 
     // Draws horizontal lines at a low, a middle and a high price-earnings ratio of the share. False: no ratios are known.
@@ -111,7 +111,7 @@ class ValuationLevels final : public FiguresOf<CExtend_Valuation>               
 class ValuationOfIndustry final : public FiguresOf<CExtend_Valuation>            // 估值方位
 {
     using FiguresOf::FiguresOf;
-    void setValuationDays (int days) override            { published.days = days; }
+    void setValuationDays (int days) override            { published.dayCount = days; }
     juce::String getIndustryName() const override        { return published.getIndustryName(); }
     ExtraSeries getSeries (const Bars& bars) const override
     {

@@ -66,14 +66,14 @@ void CK_Data::reset()
 // Begins to load the bars of the chosen security, and to follow its trades. False: the security is unknown.
 bool CK_Data::subscribe (int barCount)
 {
-    reset();
+    reset();                                             // the security stays chosen
     if (code.isEmpty())
         return false;
     setBarCount (barCount);
     const LabelExK codeAndPeriod { code.toStdString(), period };
     live = std::make_unique<LiveObject<IKStock>> (codeAndPeriod, [this] (const auto& answer) { addNewestBars (answer); },
                                                   [this] { subscriptionFailed(); });
-    addNewestBars (CK_HistoryDataMgr::getInstance()->takePreloaded (codeAndPeriod));
+    addNewestBars (CK_HistoryDataMgr::getInstance()->takePreloaded (codeAndPeriod));       // bars that were loaded ahead are shown at once
     return live->isKnownToLibrary();
 }
 
@@ -106,24 +106,24 @@ void CK_Data::addNewestBars (const norvek::GluedK& answer)
         startReloading (newest);
 }
 
-// Adds the newest bars to the reloaded ones, and asks for earlier bars. If the newest don't fit to the others, reloading is cancelled.
+// reloadedBars is being filled, from the newest bar back to earlier ones. Adds new and changed bars, or gives up if they don't fit.
 void CK_Data::continueReloading (const HeldBars::Bars& newest)
 {
     if (! reloadedBars.areContinuedBy (newest, period))
         return cancelReloading();
     reloadedBars.addNewest (newest, period);
-    requestEarlierBars();
+    requestEarlierBars();                                // asks again if the last request for earlier bars has failed
 }
 
 // Adds earlier bars to the chart, or to the reloaded bars that it will show soon.
 void CK_Data::earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_indicator status)
 {
     isWaitingForEarlier = false;
-    const bool isOldestBarReached = status == dvex::getter_indicator::complete;
-    const bool hasRequestFailed = status != dvex::getter_indicator::data && ! isOldestBarReached;
+    const bool isOldestBarInAnswer = status == dvex::getter_indicator::complete;
+    const bool hasRequestFailed = status != dvex::getter_indicator::data && ! isOldestBarInAnswer;
     if (hasRequestFailed)
         return cancelPendingScroll();
-    earlierBarsExist = ! isOldestBarReached;
+    earlierBarsExist = ! isOldestBarInAnswer;
     if (isReloading())
         addToReloadedBars (convert (answer));
     else
@@ -198,7 +198,7 @@ void CK_Data::requestEarlierBars (int count)
     if (isWaitingForEarlier || loaded.isEmpty())
         return;
     isWaitingForEarlier = true;
-    auto whenArrived = passOnLatest (*this, earlierRequest, &CK_Data::earlierBarsArrived);
+    auto whenArrived = passOnLatest (*this, earlierRequest, &CK_Data::earlierBarsArrived); // calls earlierBarsArrived, unless reset() comes first
     IKStock::GetKline ({ code.toStdString(), period }, static_cast<unsigned> (count), loaded.getOldestTime(), std::move (whenArrived));
 }
 
@@ -251,7 +251,7 @@ bool CK_Data::scrollToNewer (int distance)
     auto window = shown;
     window.last = std::min (shown.last + distance, bars.size() - 1);
     const int firstThatFits = window.last - window.barCapacity + 1;      // barCapacity: how many bars fill the chart
-    window.first = std::max (shown.first, firstThatFits);        // while the chart isn't full, its first bar stays
+    window.first = std::max (shown.first, firstThatFits);        // bars leave at the left only if newer ones need their room
     showBars (window, Event::rangeMoved);
     return true;
 }
@@ -303,7 +303,7 @@ bool CK_Data::zoomOut()
     return true;
 }
 
-// Shows more of the loaded bars, and tells the chart about this event. False: all bars are on show already.
+// Shows more of the loaded bars. The event tells the chart whether some of them are new. False: all bars are on show already.
 bool CK_Data::showMoreBars (Event event)
 {
     auto window = shown;

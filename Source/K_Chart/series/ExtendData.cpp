@@ -113,17 +113,17 @@ void CForecast_F10::ask()
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getForecastData (asked, std::move (callback)); });
 }
 
-// Reads yearly results, or forecasts for the year after the reported one. Entries without a date are left out. The keys are abbreviated Chinese.
+// Reads yearly results, or forecasts for the year after the finished one. Entries without a date are left out. The keys are abbreviated Chinese.
 std::vector<CForecast_F10::Report> CForecast_F10::readReports (const juce::var& answer, const char* list)
 {
     std::vector<Report> reports;
     for (const auto& entry : readElements (answer, list))
     {
-        const auto endOfReportedYear = readDay (entry, "sj"), publicationDay = readDay (entry, "dt");
+        const auto endOfFinishedYear = readDay (entry, "sj"), publicationDay = readDay (entry, "dt");
         const Figures figures { .income = readFigure (entry, "zysr"), .profit = readFigure (entry, "jlr") };
-        const bool hasDates = endOfReportedYear >= 0 && publicationDay >= 0;
+        const bool hasDates = endOfFinishedYear >= 0 && publicationDay >= 0;
         if (hasDates)
-            reports.push_back ({ endOfReportedYear, publicationDay, figures });
+            reports.push_back ({ endOfFinishedYear, publicationDay, figures });
     }
     return reports;
 }
@@ -145,7 +145,7 @@ void CForecast_F10::answerArrived (const juce::var& answer)
         const auto results = readReports (answer, "nianbao");
         for (const auto& forecast : readReports (answer, "yuce"))
         {
-            const auto yearBefore = findFigures (results, forecast.endOfReportedYear);
+            const auto yearBefore = findFigures (results, forecast.endOfFinishedYear);
             const auto day = forecast.publicationDay;
             forecasts.income[day] = forecast.figures.income;
             forecasts.profit[day] = forecast.figures.profit;
@@ -159,7 +159,7 @@ void CForecast_F10::answerArrived (const juce::var& answer)
 // A company's results of a year, as last published.
 CForecast_F10::Figures CForecast_F10::findFigures (const std::vector<Report>& newestFirst, int64_t endOfYear)
 {
-    const auto found = std::ranges::find (newestFirst, endOfYear, &Report::endOfReportedYear);
+    const auto found = std::ranges::find (newestFirst, endOfYear, &Report::endOfFinishedYear);
     return found != newestFirst.end() ? found->figures : Figures();
 }
 
@@ -330,12 +330,12 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     addEstimatedRatios (ratios, bars);
 
     Series result;
-    const auto newestRatios = std::span (ratios).last (std::min (ratios.size(), (size_t) days));
+    const auto newestRatios = std::span (ratios).last (std::min (ratios.size(), (size_t) dayCount));
     for (const auto& entry : newestRatios)
         result.share.push_back (entry.ratio);
     result.industry = findIndustryRatiosOnSameDays (industryRatios, newestRatios);
-    const bool isTodayEstimated = ! shareRatios.contains (dayOf (bars.back()));
-    if (isTodayEstimated && ! result.industry.empty())   // the industry's ratio of today isn't published yet, and yesterday's stands in its place
+    const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));
+    if (! isTodayPublished && ! result.industry.empty()) // the industry's last ratio is yesterday's then, and is adjusted to today's prices
         result.industry.back() = changeRatio (result.industry.back(), industryChangeToday);
     return result;
 }

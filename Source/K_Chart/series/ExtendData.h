@@ -68,7 +68,7 @@ public:
 
 private:
     struct Figures { double income = invalidValue, profit = invalidValue; };
-    struct Report { int64_t endOfReportedYear, publicationDay; Figures figures; };       // days since 1970
+    struct Report { int64_t endOfFinishedYear, publicationDay; Figures figures; };       // days since 1970
 
     void clear() override { forecasts = {}; growth = {}; }
     void ask() override;
@@ -105,10 +105,10 @@ private:
 class CExtend_Valuation final : public ExtendReader
 {
 public:
-    int days = 240;                                      // that the indicators look back
+    int dayCount = 240;                                  // that the indicators look back
 
     struct Series { std::vector<double> share, industry; };
-    Series align (const Bars& bars) const;               // the newest `days`, ending with the newest bar. Empty: no data
+    Series align (const Bars& bars) const;               // the newest `dayCount`, ending with the newest bar. Empty: no data
     struct Levels
     {
         double low = invalidValue, middle = invalidValue;

@@ -25,7 +25,7 @@ bool wasAdjusted (const v1::HisQuote& before, const v1::HisQuote& now)
 }
 }
 
-// Whether the newest bars fit to these: none are missing between them, and no past price has changed. The last bar of each list may still change.
+// Whether the newest bars fit to these: none are missing between them, and no past price has changed.
 bool HeldBars::areContinuedBy (const Bars& newest, int period) const
 {
     const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
@@ -34,8 +34,8 @@ bool HeldBars::areContinuedBy (const Bars& newest, int period) const
         return true;
     if (isNoneReplaced)
         return ! mayBarsBeMissingBefore (newest);
-    const bool isOnlyLastBarSent = newest.size() == 1, isOnlyLastBarReplaced = std::next (firstReplaced) == bars.end();
-    return isOnlyLastBarSent || isOnlyLastBarReplaced || ! wasAdjusted (*firstReplaced, newest.front());
+    const bool isNewBarUnfinished = newest.size() == 1, isOldBarUnfinished = std::next (firstReplaced) == bars.end();  // as the last of its list
+    return isNewBarUnfinished || isOldBarUnfinished || ! wasAdjusted (*firstReplaced, newest.front());       // only finished bars can be compared
 }
 
 // Adds the newest bars. They replace those of the same days and all later ones.
@@ -75,13 +75,13 @@ int HeldBars::indexOfTime (int64_t time) const
     return found != bars.end() && found->time == time ? static_cast<int> (found - bars.begin()) : -1;
 }
 
-// The index of the bar to which a time belongs. A bar of minutes has the time of its end, and covers the time since the bar before. -1: none.
+// The index of the bar to which a time belongs; -1: there is none. A time between two bars of minutes belongs to the later one.
 int HeldBars::indexCovering (int64_t time, int period) const
 {
     const auto bar = findFirstNotBefore (bars, time, period);
     if (bar == bars.end())
         return -1;
     const bool isInTimeOfBar = getPeriodNumber (period, bar->time) == getPeriodNumber (period, time);       // on the same day, for instance
-    const bool coversTimeSinceBarBefore = period < dayBars && bar != bars.begin();        // the very first bar has none before it
-    return isInTimeOfBar || coversTimeSinceBarBefore ? static_cast<int> (bar - bars.begin()) : -1;
+    const bool isBetweenBarsOfMinutes = period < dayBars && bar != bars.begin();
+    return isInTimeOfBar || isBetweenBarsOfMinutes ? static_cast<int> (bar - bars.begin()) : -1;
 }

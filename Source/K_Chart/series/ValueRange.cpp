@@ -22,7 +22,7 @@ void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
 void CCalc_MaxMinValue::addOrReplace (const ValueSeries& series)
 {
     std::erase_if (seriesOverCandles, [&series] (const auto& other) { return other.name == series.name; });
-    if (series.type == ValueSeries::values)
+    if (series.type == ValueSeries::indicator)
         seriesOverCandles.push_back (series);
     else if (candles.firstClose > 0 && series.firstClose > 0)
         seriesOverCandles.push_back (scaleToCandles (series));

@@ -11,10 +11,10 @@
 // What the candles, an indicator or another security need in the bars on show.
 struct ValueSeries
 {
-    enum Type { values = 1, otherSecurity = 2 };         // otherSecurity: its prices, compared with its first close on show
+    enum Type { indicator = 1, otherSecurity = 2 };      // otherSecurity: its prices, compared with its first close on show
 
     std::string name {};                                 // the code of a security, or a name for the formulas of one type
-    int type = values;
+    int type = indicator;
     double maximum = invalidValue, minimum = invalidValue;
     double firstClose = invalidValue;                    // on show
     bool hasValues() const { return maximum < DBL_MAX && minimum > invalidValue; }

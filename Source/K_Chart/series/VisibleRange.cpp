@@ -78,13 +78,13 @@ bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
     return true;
 }
 
-// Zooms out. False: the chart has room already for all bars, and for as many as usual.
+// Shows more bars. False: nothing changes, as the chart has room for all bars, and for as many as it usually shows.
 bool CalcKRang::zoomOut (BarWindow& window, int numLoaded, int usualBarCount)
 {
     const bool hasRoomForAll = window.barCapacity > numLoaded, hasUsualRoom = window.barCapacity >= usualBarCount;
     if (hasRoomForAll && hasUsualRoom)
         return false;
-    if (windowsToReturnTo.empty())
+    if (windowsToReturnTo.empty())                       // the user hasn't zoomed to bars that he had marked
         showMoreBars (window, numLoaded);
     else
         undoZoomToMarkedBars (window);
@@ -106,7 +106,7 @@ void CalcKRang::undoZoomToMarkedBars (BarWindow& window)
     window.show (former.first, former.last);
 }
 
-// Shows only the bars that the user has marked, but at least ten. They are counted from the first bar on show. False: so few are on show already.
+// Shows only the marked bars, but at least ten. firstMarked and lastMarked count from the first bar on show. False: so few are on show already.
 bool CalcKRang::zoomToMarkedBars (BarWindow& window, int firstMarked, int lastMarked)
 {
     constexpr int fewestOnShow = 10;
