@@ -153,12 +153,11 @@ int TipFundComponent::getNeededWidth()
     return margin + std::max (widthOfMainFlow, widthOfPart);
 }
 
-// Three rows say what the main force (the investors with the largest orders) put in and took out. A box below, as high as two rows, shows the part of
-// the pie under the mouse. A row above all this and a row below the box stay empty.
+// Three rows say what the main force (the investors with the largest orders) put in and took out. A box shows the part of the pie under the mouse.
 void TipFundComponent::paint (juce::Graphics& g)
 {
-    constexpr int numRows = 7, maxHeightOfBox = 50;
-    const int rowHeight = getHeight() / numRows;
+    constexpr int rowsOfFlows = 3, rowsOfBox = 2, emptyRows = 2, maxHeightOfBox = 50;        // One row is empty at the top, and one at the bottom.
+    const int rowHeight = getHeight() / (rowsOfFlows + rowsOfBox + emptyRows);
     auto area = getLocalBounds().reduced (0, rowHeight).withTrimmedLeft (margin);
     const auto shownFlow = flow.value_or (v1::FundFlow());
     const auto [in, out, net] = getMainFlows (shownFlow);
@@ -166,7 +165,7 @@ void TipFundComponent::paint (juce::Graphics& g)
     drawMainFlow (g, in, skin::window::rise, area.removeFromTop (rowHeight));
     drawMainFlow (g, out, skin::window::fall, area.removeFromTop (rowHeight));
     drawMainFlow (g, net, colourOfNet, area.removeFromTop (rowHeight));
-    drawPartUnderMouse (g, area.removeFromBottom (std::min (2 * rowHeight, maxHeightOfBox)));
+    drawPartUnderMouse (g, area.removeFromBottom (std::min (rowsOfBox * rowHeight, maxHeightOfBox)));
 }
 
 // Draws one of the main force's flows: its name, and behind the name the amount if the exchange has sent any figures.

@@ -100,19 +100,19 @@ void CFundFlowView::showMembersOf (const juce::String& blockId)
         showBlockAsUserLeftIt (blockId);
 }
 
-// Lists only these members of the block.
+// Lists only the members of the block that have these codes.
 void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& blockId)
 {
     searchResult = codes;
-    askForAmountsAgainIfFailed();
+    askForAmountsAgainIfFailed();                        // the money flows that one column of the list shows
     prepareToSortMembersOf (blockId);
     setResultStocks (searchResult);
 }
 
-// The exchange has answered. Its amounts give the list a new order. If the answer has no amounts, the list is filled only if it is still empty.
+// The exchange has answered how much money was put in during a period. A list that is ranked by these amounts is filled, or gets a new order.
 void CFundFlowView::answerArrived()
 {
-    const bool isListEmpty = model->getRow (0) == nullptr;
+    const bool isListEmpty = model->getRow (0) == nullptr;       // An empty list is filled even if the answer has no amounts.
     const bool needsNewRanking = periodAmounts.hasAny() || isListEmpty;
     if (isRankedByPeriod() && needsNewRanking)
         showNewRanking();
@@ -225,12 +225,12 @@ void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
 
     const int widthOfDates = gap + dateWidth + gap + toLabelWidth + gap + dateWidth;
     const int widthOfButtons = gapBeforeButton + buttonWidth + gapBeforeLink + linkWidth;
-    const int roomForSearch = row.getWidth() - widthOfDates - widthOfButtons;
-    const bool hasRoomForCaption = roomForSearch >= searchWidth + gapBeforeCaption + captionWidth;
-    searchBar.setBounds (row.removeFromLeft (juce::jlimit (leastSearchWidth, searchWidth, roomForSearch)));
+    const int roomForSearchAndCaption = row.getWidth() - widthOfDates - widthOfButtons;
+    const bool hasRoomForCaption = roomForSearchAndCaption >= searchWidth + gapBeforeCaption + captionWidth;
+    searchBar.setBounds (row.removeFromLeft (juce::jlimit (leastSearchWidth, searchWidth, roomForSearchAndCaption)));
     customTimeLabel.setVisible (hasRoomForCaption);
 
-    int x = row.getX();
+    int x = row.getX();                                  // where the search field ends
     const auto placeNext = [&] (juce::Component& part, int gapBefore, int width)
     {
         constexpr int height = 24;
@@ -252,8 +252,8 @@ void CFundFlowListComplex::limitDays()
     using boost::gregorian::days;
     const boost::gregorian::months year (12);
     const auto today = toDay (dvex::marketTime()), yesterday = today - days (1);
-    DayRange firstDays { .earliest = yesterday - year, .latest = yesterday - days (1) };
     DayRange lastDays { .earliest = today - year, .latest = yesterday };
+    DayRange firstDays { .earliest = yesterday - year, .latest = yesterday - days (1) };         // at least a day before the last day
     if (isSet (endDateBar.getDay()))
         firstDays.latest = endDateBar.getDay() - days (1);
     if (isSet (startDateBar.getDay()))
@@ -286,7 +286,7 @@ void CFundFlowListComplex::selectTab (const juce::String& blockId)
         getSectorFlows().setPeriod (period);
 }
 
-// Lists the whole tab again, ranked by today's money flows.
+// Shows the tab without a search, and without the money flows of a period that the user had chosen.
 void CFundFlowListComplex::restoreLists()
 {
     period = {};
@@ -315,22 +315,23 @@ void CFundFlowListComplex::showTab (const juce::String& block)
         showBlock (block);
 }
 
-// Shows the page as the user left it.
+// Shows the page as the user left it. Each tab lists a block, which is a group of shares or sectors.
 void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
     const auto formerState = getFormerState();
     const auto formerBlock = formerState["block_id"].toString();
-    selectTab (formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock());
+    const auto block = formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock();
+    selectTab (block);                                   // marks the tab
     restorePeriod (formerState);
     restoreListStates (formerState);
     if (wasSearching (formerState))
     {
-        searchBar.showText (formerState["search"].toString());
-        search (formerState["result_stock"].toString(), SearchIn::allTabs);
+        searchBar.showText (formerState["search"].toString());                   // what the user had typed
+        search (formerState["result_stock"].toString(), SearchIn::allTabs);      // the code of what he had found
     }
     else
-        showBlock (getCurrentBlock());
+        showBlock (block);                               // fills the lists
 }
 
 // If the user had chosen days before he left the page, the lists are ranked by these days again.

@@ -13,10 +13,10 @@ constexpr auto orderOfUpperList = "block_sort_id", orderOfLowerList = "stock_sor
 
 bool isAboutMarginTrading (const std::string& message) { return parsePush (message).path.contains ("LrclStockPool"); }
 
-// The request for the figures of all members of a block. For a sector, blockId is the list of sectors that it is in, and memberBlock the sector.
+// The request for the figures of all members of a block. A sector is requested by two ids: that of the list that contains it, and its own.
 stMarginTradingType makeRequest (const juce::String& block)
 {
-    const auto listOfSectors = sectorListOfBlock (block);
+    const auto listOfSectors = sectorListOfBlock (block);        // empty if the block isn't a sector
     const bool isSector = listOfSectors.isNotEmpty();
     if (isSector)
         return { .blockId = listOfSectors, .memberBlock = block };
@@ -27,7 +27,7 @@ stMarginTradingType makeRequest (const juce::String& block)
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
     : tellOwner (std::move (onChanged)), question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
 
-// Asks the exchange for the margin trading figures of all members of blockId, or of memberBlock if the request names this sector, too.
+// Asks the exchange for the margin trading figures of all members of a block: of memberBlock if it is set, or else of blockId.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
     latestRequest = wanted;
@@ -106,7 +106,7 @@ void CMarginTradingViewBase::clearFigures() { data.clear(); updateVisibleRows();
 
 void CMarginTradingViewBase::figuresArrived() { loading.stopLoading(); showRanking(); updateVisibleRows(); }
 
-// Empties the list and asks for the figures of the members of a block. An animation shows while they are awaited.
+// Asks for the figures of all members of a block. The list is empty until figuresArrived() fills it.
 void CMarginTradingViewBase::showWhenFiguresArrive (const stMarginTradingType& wanted)
 {
     data.request (wanted);
@@ -115,7 +115,7 @@ void CMarginTradingViewBase::showWhenFiguresArrive (const stMarginTradingType& w
     if (data.getQuestion().isWaiting())
         loading.startLoading();
     else
-        loading.stopLoading();
+        loading.stopLoading();                           // Without a block, nothing was asked for.
 }
 
 // Ranks all members of a block, for instance all shares of a sector.
@@ -130,7 +130,7 @@ void CMarginTradingViewBase::showFound (const std::vector<std::string>& codes, c
 {
     searchResult = codes;                                // showRanking() lists only these.
     if (! data.hasFiguresOf ({ .blockId = blockId }))
-        return showWhenFiguresArrive ({ .blockId = blockId });
+        return showWhenFiguresArrive ({ .blockId = blockId });                   // calls showRanking() as soon as the figures are there
     resetToTop();
     showRanking();
 }
@@ -193,8 +193,8 @@ CMarginFinancingComponent::CMarginFinancingComponent (const PanelContext& contex
     : RankingPage (context, makeList<CMarginTradingViewBase>, { .ofSectors = sectorColumns, .ofShares = shareColumns })
 {
     searchBar.onStockChosen = [this] (const v1::ObjInfo& item) { search (juce::String (item.code), SearchIn::currentTab); };
-    for (auto* onSearchOver : { &searchBar.onSearchEnded, &searchBar.onCleared, &searchBar.onReset })
-        *onSearchOver = [this] { showBlock (getCurrentBlock()); };
+    const auto listWholeTab = [this] { showBlock (getCurrentBlock()); };         // A block is the group of shares or sectors that a tab lists.
+    searchBar.onSearchEnded = searchBar.onCleared = searchBar.onReset = listWholeTab;
     addAndMakeVisible (searchBar);
 }
 

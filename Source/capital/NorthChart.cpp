@@ -74,7 +74,7 @@ void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSte
     const bool areMillionsEnough = (amounts.max - amounts.min) / wantedSteps <= million;
     const double step = areMillionsEnough ? million : roundUpToMillions ((amounts.max - bottom) / wantedSteps);
     const double top = bottom + wantedSteps * step;
-    const bool needsAnotherStep = amounts.max > top;     // possible with steps of one million, as the bottom is below amounts.min
+    const bool needsAnotherStep = amounts.max > top;     // Rounding moved the bottom, and with it the top, down by less than a step.
     numSteps = needsAnotherStep ? wantedSteps + 1 : wantedSteps;
     range = { .max = bottom + numSteps * step, .min = bottom };
 }

@@ -63,7 +63,7 @@ NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::fun
     auto& feed = getFeedOfAmounts (channel);
     changes = feed.subscribe ([this] (const std::string& message, bool /*isShanghai*/) { changeArrived (contentOf (message)); });
     reconnections = feed.resumed.subscribe ([this] { reload(); });
-    question.ask ([this] (JsonCallback callback) { askForAmounts (channel, callback); });
+    question.ask ([this] (JsonCallback callback) { askForAmounts (channel, callback); });        // answerArrived() gets the answer
 }
 
 void NorthAmountUpdates::changeArrived (const juce::var& newAmounts)
@@ -86,7 +86,7 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     : channel (itsChannel), question ([this] (const juce::var& answer) { dayArrived (answer); })
 {
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { startDayIfNew (dvex::marketTime()); });
-    auto& feed = getFeedOfMinutes (channel);
+    auto& feed = getFeedOfMinutes (channel);             // Each channel has a feed of its own.
     pushes = feed.subscribe ([this] (const std::string& json, bool /*isShanghai*/) { minuteArrived (contentOf (json)); });
     resumptions = feed.resumed.subscribe ([this] { ask(); });
     ask();
@@ -98,7 +98,7 @@ void NorthChartData::ask()
     question.ask ([this] (JsonCallback callback) { northboundFunds::getLine (channel.isShanghai, withoutChannel (callback)); });
 }
 
-// The exchange has answered with all minutes of the day so far. Each is the only member of an object, under any name.
+// The exchange has answered with all minutes of the day so far, as a list like [{ "any name": { ... } }, { "any name": { ... } }].
 void NorthChartData::dayArrived (const juce::var& answer)
 {
     if (! answer["data"].isArray())

@@ -6,7 +6,7 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/TradeCalendar.h"
 
-// A list of shares with what foreign investors hold of each.
+// A list of shares with what foreign investors ("northbound" ones) hold of each.
 CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     : CQuotationViewBase (context),
       holdingsQuestion ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { holdingsFailed(); }),
@@ -14,13 +14,10 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
 {
     showFailuresOf (holdingsQuestion);
     model->valueProvider = std::bind_front (&CNWardFund_TableView::fillCell, this);
-    newHoldings = northboundUpdateFeed().subscribe ([this] (const std::string&, const std::string&) { askAgain(); });
-    reconnections = northboundUpdateFeed().resumed.subscribe ([this] { askAgain(); });
-    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
-    {
-        holdings.clear();
-        updateVisibleRows();
-    });
+    updateSubscription = northboundUpdateFeed().subscribe ([this] (const std::string&, const std::string&) { askAgain(); });
+    reconnectionSubscription = northboundUpdateFeed().resumed.subscribe ([this] { askAgain(); });
+    // A new day begins without holdings. The exchange will report when it has new ones.
+    newDaySubscription = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { holdings.clear(); updateVisibleRows(); });
 }
 
 void CNWardFund_TableView::showUpdateTime (const juce::var& answer)

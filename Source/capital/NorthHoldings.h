@@ -23,5 +23,5 @@ private:
     std::unordered_map<std::string, juce::var> holdings; // rows of the answer by code
     bool areSharesListed = false;
     LibraryQuestion holdingsQuestion, updateTimeQuestion;
-    CallbackHandle newHoldings, reconnections, newDay;
+    CallbackHandle updateSubscription, reconnectionSubscription, newDaySubscription;
 };

@@ -64,14 +64,14 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     return result;
 }
 
-// The latest values up to this bar, as many as its period says. If the period is missing or below 1, only the bar's own value.
-std::span<const double> valuesOfPeriod (const Series& x, const Series& periods, size_t bar)
+// The latest values up to this bar, as many as the bar's period says. Values from before the first bar that has a period don't count.
+std::span<const double> valuesOfPeriod (const Series& x, const Series& periodOfBar, size_t bar)
 {
-    const bool isMissingOrBelowOne = ! (periods[bar] >= 1);
+    const bool isMissingOrBelowOne = ! (periodOfBar[bar] >= 1);
     if (isMissingOrBelowOne)
         return std::span (x).subspan (bar, 1);
-    const auto valuesSinceFirstPeriod = valuesFromTo (x, firstValidIndex (periods), bar);      // earlier bars have no period, and don't count
-    return valuesSinceFirstPeriod.last (std::min ((size_t) periods[bar], valuesSinceFirstPeriod.size()));
+    const auto valuesSinceFirstPeriod = valuesFromTo (x, firstValidIndex (periodOfBar), bar);
+    return valuesSinceFirstPeriod.last (std::min ((size_t) periodOfBar[bar], valuesSinceFirstPeriod.size()));
 }
 
 // Computes each result from the values of the bar's period. An unlimited period takes in all values so far, whose results are given.

@@ -12,7 +12,7 @@ void CalcMaxMinValue::setRange (const juce::String& name, const ValueRange& pric
 
 void CalcMaxMinValue::removeRange (const juce::String& name) { std::erase_if (ranges, [&] (const Entry& entry) { return entry.name == name; }); }
 
-// The prices of the main security from the bottom to the top of the chart. Other securities have room there, too, drawn by their change in percent.
+// The chart compares securities by their change in percent. Returns the lowest and the highest change, as prices of the main security.
 ValueRange CalcMaxMinValue::getRange() const
 {
     const auto main = std::ranges::find (ranges, juce::String (mainSecurity), &Entry::name);

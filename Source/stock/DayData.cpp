@@ -35,16 +35,16 @@ int ShownRows::getFirstRowOfLastPage() const
 int ShownRows::getFirst() const { return isOnLastPage ? getFirstRowOfLastPage() : firstRow; }
 int ShownRows::getEnd() const { return isOnLastPage ? listLength : std::min (firstRow + rowsPerPage, listLength); }
 
-// Fits the number of rows to the panel's height. The last row on show stays the last, unless the rows before it don't fill the panel.
+// Fits the number of rows to the panel's height. If the end of the list was on show, it stays on show.
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
-    const int endToKeep = getEnd();
+    const int formerEnd = getEnd();
     rowsPerPage = std::max (0, numRowsThatFit);
-    firstRow = std::max (0, endToKeep - rowsPerPage);
-    isOnLastPage = endToKeep == listLength;
+    firstRow = std::max (0, formerEnd - rowsPerPage);
+    isOnLastPage = formerEnd == listLength;
 }
 
-// Goes on showing the same rows, unless they are gone or the panel follows new rows. A panel too low for paging always shows the last page.
+// The list has changed, and the first row on show may have moved in it. The panel goes on showing this row, or else the last page.
 void ShownRows::listChanged (int newLength, int newPlaceOfFirstRow)
 {
     const bool hasNewRows = newLength > listLength;
@@ -52,7 +52,7 @@ void ShownRows::listChanged (int newLength, int newPlaceOfFirstRow)
     firstRow = newPlaceOfFirstRow;
     const bool areShownRowsGone = firstRow >= listLength;
     if (areShownRowsGone || isPanelTooLowForPaging() || (hasNewRows && followsNewRows))
-        isOnLastPage = true;
+        isOnLastPage = true;                             // The last page doesn't use firstRow.
 }
 
 // Shows the rows above those on show. Returns false if there are none.
@@ -72,8 +72,8 @@ bool ShownRows::pageDown()
     if (isOnLastPage)
         return false;
     firstRow += rowsPerPage;
-    isOnLastPage = firstRow >= getFirstRowOfLastPage();
-    followsNewRows = isLastRowOnShow();
+    isOnLastPage = firstRow >= getFirstRowOfLastPage();  // The last page doesn't use firstRow.
+    followsNewRows = isLastRowOnShow();                  // As the last page ends with empty rows, the page before may show the last row, too.
     return true;
 }
 

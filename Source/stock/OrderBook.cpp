@@ -106,8 +106,9 @@ void CStockInfoFive::drawLevels (juce::Graphics& g, juce::Rectangle<float> area,
     const auto rowHeight = area.getHeight() / static_cast<float> (levels.size());
     for (const auto& [name, price, lots] : levels)
     {
-        auto lotsArea = drawLabel (g, name, area.removeFromTop (rowHeight));
-        const auto priceArea = lotsArea.removeFromLeft (lotsArea.getWidth() / 2);
+        auto restOfRow = drawLabel (g, name, area.removeFromTop (rowHeight));
+        const auto priceArea = restOfRow.removeFromLeft (restOfRow.getWidth() / 2);
+        const auto lotsArea = restOfRow;
         const bool hasPrice = price > 0 && data.hasFiguresOfToday();
         const bool hasLots = lots != 0 && data.hasFiguresOfToday();
         const auto priceText = hasPrice ? formatFixed (price, getPriceDecimals (data.getSecurity())) : getTextForMissingValue();

@@ -79,12 +79,12 @@ void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Po
         return;
     const auto buyPart = static_cast<float> (static_cast<double> (level.buy) / largestVolume);
     const auto sellPart = static_cast<float> (static_cast<double> (level.sell) / largestVolume);
-    const auto fullLength = cell.getWidth();             // the longest bars are cut off at the margin
-    auto room = cell.reduced (margin.x, margin.y);
+    const auto lengthOfLargestVolume = cell.getWidth();
+    auto room = cell.reduced (margin.x, margin.y);       // A bar that would reach into the margin is cut off there.
     g.setColour (getSkinColour (skin::priceVolume::buy));
-    g.fillRect (room.removeFromLeft (fullLength * buyPart));
+    g.fillRect (room.removeFromLeft (lengthOfLargestVolume * buyPart));
     g.setColour (getSkinColour (skin::priceVolume::sell));
-    g.fillRect (room.removeFromLeft (fullLength * sellPart));
+    g.fillRect (room.removeFromLeft (lengthOfLargestVolume * sellPart));
 }
 
 //======================================================================================================================

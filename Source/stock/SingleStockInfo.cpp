@@ -59,9 +59,10 @@ void SingleVarietyInformation::commandArrived (const ComponentCommand& command)
 
 void SingleVarietyInformation::setStockCode (const juce::String& code)
 {
-    showFiguresOf (code);
+    const auto codeToShow = code.isNotEmpty() ? code : params.code;              // An empty code means the security on show.
+    showFiguresOf (codeToShow);
     if (tabPanel)
-        tabPanel->setStockCode (params.code);            // the security on show, also if the given code is empty
+        tabPanel->setStockCode (codeToShow);
 }
 
 // Shows the order book and the figures of this security. An index has no order book, and fewer tabs than a share.
@@ -96,7 +97,7 @@ void SingleVarietyInformation::loadTabs()
     showPanelOfCurrentTab();
 }
 
-// Shows the panel of the tab that is selected, or of the first tab if none is. A hidden column has no such panel.
+// Shows the panel of the tab that is selected, or of the first tab if none is.
 void SingleVarietyInformation::showPanelOfCurrentTab()
 {
     if (! isVisible())

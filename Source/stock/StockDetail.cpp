@@ -14,7 +14,7 @@ namespace
 constexpr int sidebarWidth = 22, buttonWidth = 10, buttonHeight = 80, lineWidth = 1;
 const juce::Identifier chartNames[] { "MinuteView", "KChart" };
 
-// The options for the view, without those for the analysis panel: the view mustn't open the panel's article, too.
+// A copy of the options, without those that open the analysis panel and an article in it. Other panels would open this article, too.
 juce::var withoutAnalysisOptions (const juce::var& openingOptions)
 {
     const auto rest = openingOptions.clone();
@@ -24,8 +24,8 @@ juce::var withoutAnalysisOptions (const juce::var& openingOptions)
     return rest;
 }
 
-// The command as the view gets it: without options for the analysis panel.
-ComponentCommand makeCommandForView (const ComponentCommand& command)
+// A copy of the command, without the options that open the analysis panel and an article in it.
+ComponentCommand withoutAnalysisOptions (const ComponentCommand& command)
 {
     const auto options = command.get ("extend");
     return options.isObject() ? ComponentCommand (command).set ("extend", withoutAnalysisOptions (options)) : command;
@@ -68,7 +68,7 @@ juce::var withFirstView (const juce::var& settings, int view)
 Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (context)
 {
     params = context.params;
-    params.extend = juce::var();                         // the state of this page, which means nothing to its views
+    params.extend = juce::var();                         // The panels on this page will get a copy of params, but not the page's own state.
     setWantsKeyboardFocus (true);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
 
@@ -90,12 +90,13 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
     const auto wantedState = getStateToRestore();
     lastChartStates = wantedState["Panels"];             // how the user left the charts
     openingRequest = { .options = wantedState };         // read by the panels that are made below
-    restoreArchive (settings);                           // opens the analysis panel if the user left it open on the last page of this kind
+    restoreArchive (settings);                           // opens the analysis panel if the user had it open when he last saw such a page
     const bool isAnalysisWanted = readInt (wantedState, "ex_button") > 0, isArticleWanted = readText (wantedState, "ex_URL").isNotEmpty();
-    if (isAnalysisWanted || isArticleWanted)             // this page's own state opens the panel, too, which also shows articles
+    if (isAnalysisWanted || isArticleWanted)             // The panel also opens if wantedState asks for it, or for an article in it.
         setAnalysisOpen (true);
-    const auto& firstView = wantedState.isObject() ? wantedState : settings["content"];
-    createSidebar (settings["siderBar"], readInt (firstView, "DetailType"));     // also opens the view
+    const int usualView = readInt (settings["content"], "DetailType");
+    const int firstView = wantedState.isObject() ? readInt (wantedState, "DetailType") : usualView;
+    createSidebar (settings["siderBar"], firstView);     // also opens the view
     openingRequest = {};
 }
 
@@ -159,7 +160,7 @@ void Stock_Detail::showAdvertisement (const juce::String& functionId)
         loadView ("no_permission");
 }
 
-// Opens a view of the security on show, or of another one if openingRequest names it.
+// Opens a view of the security on show, or of the one in openingRequest. If the view is a web page, changeAddress may change its web address.
 void Stock_Detail::loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress)
 {
     if (name.isEmpty())
@@ -170,8 +171,8 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
         params.code = openingRequest.code;
     view.showPage ({ .fileName = name + ".json", .titleOfOuterPage = getPageTitle(), .params = params,
                      .openingOptions = makeOptionsWith (lastChartStates), .changeAddress = changeAddress });
-    passSecurityOfViewTo (sidebar.get());
-    passSecurityOfViewTo (analysis.get());
+    tellWhenSecurityChanges (sidebar.get());
+    tellWhenSecurityChanges (analysis.get());
 }
 
 // What a new view is told: how the user left the charts, and the options of the request, except those for the analysis panel beside the view.
@@ -184,7 +185,7 @@ juce::var Stock_Detail::makeOptionsWith (const juce::var& chartStates) const
 }
 
 // Lets a panel beside the view know when the user chooses another security in the view. The panel may not exist yet.
-void Stock_Detail::passSecurityOfViewTo (BaseComponent* panelBeside)
+void Stock_Detail::tellWhenSecurityChanges (BaseComponent* panelBeside)
 {
     const auto* mainPanel = getMainInnerPanel();
     if (mainPanel != nullptr && panelBeside != nullptr)
@@ -216,7 +217,7 @@ void Stock_Detail::commandArrived (const ComponentCommand& command)
     const auto text = command.toJson();
     passOn (text, sidebar.get());
     passOn (text, analysis.get());
-    passOn (makeCommandForView (command).toJson(), getMainInnerPanel());
+    passOn (withoutAnalysisOptions (command).toJson(), getMainInnerPanel());     // Only the analysis panel opens an article that a command names.
 }
 
 // Opens or closes the analysis panel at the left of the view. The panel is made when it is opened for the first time.
@@ -231,13 +232,13 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
     resized();
 }
 
-// Makes the analysis panel at the left of the view, and tells it which security the page shows.
+// Makes the analysis panel at the left of the view, and tells it which security the page shows, now and after each change.
 void Stock_Detail::createAnalysis()
 {
     const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = openingRequest.options };
     analysis = std::make_unique<AnalysisComponent> (context);
     analysis->container = this;
-    passSecurityOfViewTo (analysis.get());
+    tellWhenSecurityChanges (analysis.get());
     addAndMakeVisible (*analysis);
     analysis->applyLayoutParams (analysisSettings);
     const auto security = getComponentParams();

@@ -42,7 +42,7 @@ private:
     void loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress = {});
     juce::var makeOptionsWith (const juce::var& chartStates) const;
     void switchView (const ComponentCommand& command);
-    void passSecurityOfViewTo (BaseComponent* panelBeside);
+    void tellWhenSecurityChanges (BaseComponent* panelBeside);
     void setAnalysisOpen (bool shouldBeOpen);
     void createAnalysis();
     void updateAnalysisButton();

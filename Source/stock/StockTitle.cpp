@@ -23,7 +23,7 @@ void drawGlow (juce::Graphics& g, juce::Colour colour, juce::Rectangle<int> area
 {
     constexpr bool isRound = true;
     const auto width = static_cast<float> (area.getWidth()), height = static_cast<float> (area.getHeight());
-    const juce::Point<float> centre (0, 0), pointOnCircle (width / 3.6f, height / 100);
+    const juce::Point<float> centre (0, 0), pointOnCircle (width / 3.6f, height / 100);    // The radius is their distance. The height hardly matters.
     g.setGradientFill ({ colour, centre, colour.withAlpha (0.0f), pointOnCircle, isRound });
     g.fillRect (area.reduced (1));
 }
@@ -36,9 +36,9 @@ void drawChange (juce::Graphics& g, double change, const juce::String& text, juc
     if (change > 0)
     {
         const auto signFont = makeYaHeiFont (16.0f);
-        const auto shiftToTopOfDigits = (signFont.getHeight() - digitFont.getHeight()) / 2;
+        const auto distanceToTopOfDigits = (digitFont.getHeight() - signFont.getHeight()) / 2;         // from the sign's top, as both are centred
         const TextRun plusSign ("+", signFont, area.getWidth());
-        plusSign.draw (g, area.translated (0, shiftToTopOfDigits), juce::Justification::centredLeft);
+        plusSign.draw (g, area.translated (0, -distanceToTopOfDigits), juce::Justification::centredLeft);
         area.removeFromLeft (plusSign.getWidth());
     }
     TextRun (text, digitFont, area.getWidth()).draw (g, area, juce::Justification::centredLeft);
