@@ -32,7 +32,7 @@ bool isSectorListBlock (const juce::String& blockId)
     return findRow (SectorListIds, &stSectorList::blockId, blockId) != nullptr;
 }
 
-// The list that a sector stands in: that of all industries, concepts or regions. Empty: the block is no sector.
+// For a sector: the id of the block that lists all sectors of its kind (industries, concepts or regions). For any other block: empty.
 juce::String sectorListOfBlock (const juce::String& blockCode)
 {
     v1::stBlock record;

@@ -107,6 +107,7 @@ struct OrderSize                                         // the other keys of mo
     const char* prefix;
     v1::FlowBySize v1::FundFlow::* flow;
     bool isNetPercentColouredLikePrice;
+    const v1::FlowBySize& selectAmounts (const v1::FundFlow& allSizes) const { return allSizes.*flow; }
 };
 
 constexpr OrderSize orderSizes[] =
@@ -126,7 +127,7 @@ struct ProvidedCell                                      // numbers that no quot
     int decimals = 2;
 };
 
-constexpr ProvidedCell providedCells[] =
+constexpr ProvidedCell columnsOfProvidedNumbers[] =
 {
     { { "JieduanZiJiLiJingE", "NetMarginTradingSellAmt", "NetMarginTradingSellAmt5", "NetMarginTradingSellAmt10", "NetMarginTradingSellAmt20",
         "NetMarginTradingSellAmt30", "NetShortSellingSellVol", "net_buy_vol" }, Form::amount, Colouring::sign },
@@ -191,12 +192,12 @@ CellTone getTone (Colouring colouring, double value, const juce::String& text, c
 // A value about the money that buyers and sellers have moved today by orders of one size, such as large ones.
 std::optional<CellValue> getValueOfOrderSize (const OrderSize& size, const juce::String& column, const quote_data::stFullQuote& quote)
 {
-    const auto& flow = quote.flow.*size.flow;
-    const auto net = static_cast<double> (flow.net()), total = static_cast<double> (flow.total());
+    const auto& amounts = size.selectAmounts (quote.flow);
+    const auto net = static_cast<double> (amounts.net()), total = static_cast<double> (amounts.total());
     if (column == boughtColumn)
-        return CellValue { formatAmount (static_cast<double> (flow.in)), CellTone::rise };
+        return CellValue { formatAmount (static_cast<double> (amounts.in)), CellTone::rise };
     if (column == soldColumn)
-        return CellValue { formatAmount (static_cast<double> (flow.out)), CellTone::fall };
+        return CellValue { formatAmount (static_cast<double> (amounts.out)), CellTone::fall };
     if (column == netColumn)
         return CellValue { formatAmount (net), toneOf (net) };
     if (column == netPercentColumn && total != 0)
@@ -258,11 +259,11 @@ std::optional<CellValue> getFundFlowValue (const juce::String& columnKey, const 
 // The page around a list has given this text for a column. Numbers get the form and colour of their column, other texts stay as they are.
 CellValue getProvidedValue (const juce::String& columnKey, const juce::String& text)
 {
-    const auto* column = findColumn (providedCells, columnKey);
-    const bool holdsNumbers = column != nullptr;
-    if (! holdsNumbers)
+    const auto* numberColumn = findColumn (columnsOfProvidedNumbers, columnKey);
+    if (numberColumn == nullptr)
         return { text };
     const double value = text.getDoubleValue();
-    const auto formattedText = format (column->form, value, column->decimals);
-    return { formattedText, getTone (column->colouring, value, formattedText, {}) };
+    const auto formattedText = format (numberColumn->form, value, numberColumn->decimals);
+    const v1::Dyna noQuote {};                           // The colours of these columns don't depend on a quote.
+    return { formattedText, getTone (numberColumn->colouring, value, formattedText, noQuote) };
 }

@@ -149,7 +149,7 @@ bool needsValueProvider (int fieldId)
 int fieldOfColumn (const juce::String& key)
 {
     constexpr auto columnOfFiveMinuteChange = "ZhangSu%";
-    if (key == columnOfFiveMinuteChange)
+    if (key == columnOfFiveMinuteChange)                 // findColumnByKey would find another column that has the same key.
         return changeFiveMinutesField;
     const auto* column = findColumnByKey (key);
     return column != nullptr ? column->fieldId : 0;

@@ -28,7 +28,7 @@ static juce::String getExportedValue (CQuotationViewBase& view, const std::strin
     return cell != nullptr ? cell->text : juce::String();
 }
 
-// Writes a line for each row. Only the rows on screen have quotes: the others are exported, too, if no chosen column needs a quote.
+// Writes the titles of the chosen columns, and a line for each exported row.
 juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& columnKeys, const juce::File& target)
 {
     const juce::juce_wchar separator = target.hasFileExtension ("txt") ? '\t' : ',';
@@ -38,6 +38,7 @@ juce::String makeExportText (CQuotationViewBase& view, const juce::StringArray& 
             text << juce::String (column->title) << separator;
     text << "\n";
 
+    // Only the rows on screen have quotes. All rows are exported if the chosen columns are only code and name, which need no quotes.
     const auto rows = exportsAllRows (columnKeys) ? view.getModel().getAllRows() : view.getModel().getVisibleRows();
     for (const auto& row : rows)
     {

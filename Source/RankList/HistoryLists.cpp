@@ -110,9 +110,9 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
 // Loads the list of sectors again for another day. The linked panels show the members that the selected sector had on that day.
 void CBlockListComponent::showDay (int64_t day)
 {
-    const auto selectedSector = selectedCode;
+    const auto selectedSector = selectedCode;            // setBlock may change selectedCode.
     chosenDay = day;
-    setBlock (getShownBlock(), selectedSector);
+    setBlock (getShownBlock(), selectedSector);          // loads the same list of sectors for the new day, and selects this sector in it
     showInLinkedPanels (selectedSector);
 }
 
@@ -142,10 +142,10 @@ void CBlockListComponent::updateLinkedPanels()
         showInLinkedPanels (selectedCode);
 }
 
-// Lists the members of the sector that the page or its former state names. Without a sector, the list waits for a command.
+// Lists the members of a sector, if one is known already. Otherwise, the list waits for a command that names one.
 void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 {
-    CQuotationWithHistory::applyLayoutParams (settings);
+    CQuotationWithHistory::applyLayoutParams (settings); // puts the sector that the settings name, or that was shown last, into the model's request
     if (! model->getRequest().blockId.empty())
         showInitialList();
 }
@@ -156,9 +156,9 @@ void CStarStockComponent::commandArrived (const ComponentCommand& command)
     const bool keepsFormerList = isReopened() && wasSentOnOpeningThisPage (command);
     if (keepsFormerList)
         return;
-    if (command.is (HubCommand::stockChosen))            // The sector is the row that the user has chosen in a list.
+    if (command.is (HubCommand::stockChosen))            // A list of sectors sends the same command as a list of stocks, with the code of the sector.
         showMembers (command.getText ("Code"), command.getInt64 ("Time"));
-    else if (command.is (HubCommand::selectSector))      // It was clicked in a chart, not in a list.
+    else if (command.is (HubCommand::selectSector))      // A sector was clicked in a chart, not in a list.
         showMembers (command.getText ("BlockPath"), chosenDay);
 }
 

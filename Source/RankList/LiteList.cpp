@@ -116,11 +116,11 @@ void CLiteQuotationComponent::selectStock (const juce::String& code)
     codeOnPage = code;
     constexpr int firstRow = 0;
     const int row = code.isEmpty() ? firstRow : model->rowOfCode (code.toStdString());
-    if (row < 0)                                         // not in this list, which scrolls as soon as it has a security to select
+    if (row < 0)                                         // The list doesn't have this security.
         return scrollAtNextSelection();
     const bool dontScroll = code == selectedCode;
     selectedCode = code;
-    list.selectRow (row, dontScroll);
+    list.selectRow (row, dontScroll);                    // The toolkit's list scrolls to the selected row unless it is told not to.
 }
 
 juce::String CLiteQuotationComponent::codeAt (int row) const
@@ -223,7 +223,7 @@ void CLiteQuotationComponent::showBackgroundMenu()
     const int id = menu.show();
     const bool isClosedMeanwhile = thisList == nullptr;
     if (id == groupsItem)
-        getWatchLists().manageGroups();
+        getWatchLists().manageGroups();                  // getWatchLists() is global: this works even if the list was closed meanwhile.
     else if (id == batchItem && ! isClosedMeanwhile)
         openBatchOperation (getStockCode());
 }
@@ -233,7 +233,7 @@ void CLiteQuotationComponent::openBatchOperation (const juce::String& marked)
     getWatchLists().openBatchOperation (getWatchLists().getGroupStocks (group), { marked }, group);
 }
 
-// Opens the page of watch lists, which shows the same securities in all columns, and selects one there.
+// Opens the page of watch lists, which shows this list with more columns, and selects a security there.
 void CLiteQuotationComponent::openFullList (const juce::String& code)
 {
     const auto kindOfList = listsRecentStocks ? ComponentParams::recentlyBrowsed : ComponentParams::watchListGroup;
@@ -261,7 +261,7 @@ void CLiteQuotationComponent::backgroundClicked (const juce::MouseEvent& event)
     if (event.mods.isPopupMenu() && ! listsRecentStocks)
         showBackgroundMenu();
     else if (event.getNumberOfClicks() == 2)
-        openFullList (juce::String());
+        openFullList();
 }
 
 // The arrow keys show the security above or below. If the present one was deleted, the one below has moved up into its row.

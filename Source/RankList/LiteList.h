@@ -43,7 +43,7 @@ private:
     void showBackgroundMenu();
     void changeGroup (const juce::String& code, const GroupName& changedGroup, GroupChange change);
     void openBatchOperation (const juce::String& marked);
-    void openFullList (const juce::String& code);
+    void openFullList (const juce::String& code = {});
     void paintPrice (juce::Graphics& g, const std::string& code, juce::Rectangle<int> area);
 
     // Called by the list box

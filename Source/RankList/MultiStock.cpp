@@ -38,8 +38,8 @@ MultiStockComponent::MultiStockComponent (const PanelContext& context) : BaseCom
 void MultiStockComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    isMainModule = true;                                 // The page's title and security are those of this panel.
-    tabBar = nullptr;                                    // This panel has tabs of another kind, or none.
+    isMainModule = true;                                 // The page takes its title and its security from this panel.
+    tabBar = nullptr;                                    // This panel doesn't use the tabs that BaseComponent::applyLayoutParams may have made.
     if (const auto& tabs = settings["GroupTabBar"]; tabs.isObject())
         setTabBar (std::make_unique<CGroupTabBarComponent> (this), tabs);
     readSettings (settings);
@@ -107,7 +107,7 @@ std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
     auto chart = std::make_unique<InnerPanel> (*this);
     chart->followsOtherPanels = false;
     const bool isMade = chart->show ({ .componentName = name, .pageTitle = getPageTitle() }, settings);
-    if (isMade)
+    if (isMade)                                          // A chart that can't be made leaves its place empty.
     {
         chart->get()->addMouseListener (this, true);
         chart->get()->addKeyListener (this);
@@ -200,7 +200,7 @@ void MultiStockComponent::selectCellOf (const juce::String& code)
         select (static_cast<int> (cell - cells.begin()));
 }
 
-// Shows the chosen security: in all charts, or in one of them, with its neighbours from the list in the others.
+// Shows the chosen security in all charts, or in one, with its neighbours from the list in the others. A page that opens sends this command, too.
 void MultiStockComponent::commandArrived (const ComponentCommand& command)
 {
     const auto code = command.getText ("Code");
@@ -209,19 +209,19 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     readList (command);
     if (showsPeriodsOfOneSecurity)
         showInAllCharts (code);
-    else if (isUserComingBack())                         // The charts show what they showed when he left the page.
+    else if (isUserComingBack())                         // The page opens again: its charts show what they showed when the user left it.
         restoreCells (stateToRestore);
     else
         showFrom (code);
-    stateToRestore = juce::var();
+    stateToRestore = juce::var();                        // The next command is a new choice of the user.
     updateOtherPanels();
 }
 
 // Remembers the list in which the user has chosen a security, and where the list came from.
 void MultiStockComponent::readList (const ComponentCommand& stockChosen)
 {
-    params.typeLinkage = stockChosen.getInt ("TypeLinkage");
-    params.sourceLinkage = stockChosen.getText ("SourceLinkage");
+    params.typeLinkage = stockChosen.getInt ("TypeLinkage");             // what kind of list it is, such as a watch list
+    params.sourceLinkage = stockChosen.getText ("SourceLinkage");        // which list of this kind, such as the name of a watch-list group
     if (stockChosen.get ("StockList").isArray())         // else the former list stays, even if it lacks the security
         codeList = stockChosen.getTexts ("StockList");
     if (codeList.isEmpty())
@@ -233,7 +233,7 @@ void MultiStockComponent::readList (const ComponentCommand& stockChosen)
 // The user may have renamed the watch-list group from which the list came, and added or deleted shares. New shares are put at the top.
 void MultiStockComponent::updateFromWatchList()
 {
-    const GroupName group (getPresentGroupName (params.sourceLinkage));
+    const GroupName group (getPresentGroupName (params.sourceLinkage)); // sourceLinkage may be the group's old name.
     const auto codesOfGroup = getStocksOfGroup (group);
     if (codesOfGroup.isEmpty())
         return;
@@ -388,7 +388,7 @@ void MultiStockComponent::selectAlongRows (int step)
             return select (cell);
 }
 
-// Selects the next chart with a security (step 1), or the one before (step -1), column by column.
+// Selects the next chart with a security (step 1), or the one before (step -1), column by column. The charts stand in a square, numbered row by row.
 void MultiStockComponent::selectAlongColumns (int step)
 {
     const int numColumns = getColumns(), numCells = numColumns * numColumns;
@@ -440,7 +440,7 @@ void MultiStockComponent::openSelected()
     if (getStockCode().isEmpty())
         return;
     if (showsPeriodsOfOneSecurity)
-        openStockDetail (StockView::minute);             // These charts are on the security's own page, which only changes its view.
+        openStockDetail (StockView::minute);             // The open page is that of this security already, and changes to its minute chart.
     else
         openStockMinute ({ .sender = getComponentName(), .params = { .code = getStockCode() } });
 }

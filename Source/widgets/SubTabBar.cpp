@@ -55,7 +55,7 @@ void subTabBarComponent::handleAsyncUpdate()
 {
     const auto textsOn = getToggledTexts();
     const auto turnedOn = without (textsOn, textsOnAtLastReport), turnedOff = without (textsOnAtLastReport, textsOn);
-    if (turnedOn.isEmpty())                              // If a tab was only turned off, the next one that is turned on replaces it.
+    if (turnedOn.isEmpty())                              // textsOnAtLastReport keeps a turned-off tab, so that the next report names it as replaced.
         return;
     textsOnAtLastReport = textsOn;
     auto replaced = turnedOff.size() == 1 ? turnedOff[0] : juce::String();

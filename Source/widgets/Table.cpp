@@ -75,7 +75,7 @@ void CTableView::showDividerAbove (int row)
 }
 
 // Freezes the first columns, so that they stay in sight while the others are scrolled sideways. Without frozen columns, nothing scrolls sideways.
-void CTableView::setScrollBarMode (int numFrozenColumns)
+void CTableView::freezeColumns (int numFrozenColumns)
 {
     frozenColumns = juce::jmax (0, numFrozenColumns);
     sidewaysPosition = 0;

@@ -43,8 +43,8 @@ public:
     void setColumns (const std::vector<stTableColumn>& columns);
     void updateColumns (const std::vector<stTableColumn>& columns);       // keeps widths, scroll position and selection
     void setAllowedColumnFlags (int allowed) { allowedColumnFlags = allowed; }   // all others are taken from the columns at the next setColumns
-    void setScrollBarMode (int frozenColumns);                            // above 0: so many stay while the other columns scroll sideways
-    void freezeColumns (int count) { setScrollBarMode (count); }
+    void freezeColumns (int count);                                       // above 0: so many stay while the other columns scroll sideways
+    void setScrollBarMode (int numFrozenColumns) { freezeColumns (numFrozenColumns); }
     void setColumnVisible (int columnId, bool visible);
     void scrollToColumn (int columnId);                                   // sideways, unless it is on show
     void scrollSideways (int pixels);                                     // from the first column

@@ -192,7 +192,7 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
     const int row = findClickedRow (event), column = getColumnAt (event.x);
     const bool isFirstClick = event.getNumberOfClicks() == 1;
     if (isFirstClick)
-        rememberClickedRow (row);
+        rememberClickedRow (row);                        // At a double click, findClickedRow finds this row again, even if the row has moved.
     if (row < 0)
         return reportBackgroundClick (event);
     stopDragging();
@@ -286,8 +286,10 @@ void TableBody::dropRow (int rowAtDragStart, int rowBelow)
     forgetClickedRow();
     repaint();
     const bool wereRowsAddedOrRemoved = from < 0 || table.getNumRows() != numRowsAtDragStart;
+    if (wereRowsAddedOrRemoved || table.listener == nullptr)
+        return;
     const bool movesDown = rowBelow > from;
-    const int to = movesDown ? rowBelow - 1 : rowBelow;
-    if (! wereRowsAddedOrRemoved && to != from && table.listener != nullptr)
+    const int to = movesDown ? rowBelow - 1 : rowBelow;  // When the row leaves its old place, the rows below that place move up by one.
+    if (to != from)
         table.listener->rowMoved (from, to);
 }

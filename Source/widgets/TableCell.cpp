@@ -84,7 +84,7 @@ void CCellBase::paintText (juce::Graphics& g, juce::Rectangle<int> area, const j
     paintDecoratedText (g, justification.appliedToRectangle (neededRoom, area.toFloat()), shownText);
 }
 
-// Paints a text behind a dot, or on a tag.
+// Paints a dot with the text to the right of it, or a tag with the text on it.
 void CCellBase::paintDecoratedText (juce::Graphics& g, juce::Rectangle<float> area, const TextRun& shownText) const
 {
     g.setColour (getDecorationColour());

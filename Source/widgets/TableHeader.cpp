@@ -80,46 +80,46 @@ void TableHeader::paintDraggedColumn (juce::Graphics& g)
     paintTitle (g, underMouse, true);
 }
 
-// Finds the place for the line that shows where the dragged column would go: at the left of all columns, or behind one of the others.
+// Finds the place for the line that shows where the dragged column would go: at the left of all columns, or at the right of one.
 int TableHeader::findDropLine() const
 {
     constexpr int leftOfAll = 0;
-    std::vector<int> possibleLines { leftOfAll };
+    std::vector<int> possibleLines { leftOfAll };        // possibleLines[n] has n columns at its left, not counting the dragged one.
     for (const auto& place : table.columns.getPlaces())
         if (place.column->id != pressedColumn)
             possibleLines.push_back (place.getRight());
-    return possibleLines[(size_t) countColumnsBeforeDrop (mouseX)];
+    return possibleLines[(size_t) countOtherColumnsLeftOfDrop (mouseX)];
 }
 
-// Finds the column whose width the user can change by dragging its right edge from here. 0: there is none.
+// Finds the column whose width the user can change by dragging its right edge from x. Returns the column's id, or 0 if there is none.
 int TableHeader::findResizableAt (int x) const
 {
     const auto& places = table.columns.getPlaces();
-    for (auto place = places.rbegin(); place != places.rend(); ++place)
+    for (auto place = places.rbegin(); place != places.rend(); ++place)      // Of two edges close together, the right one counts.
     {
         const bool isAtEdge = std::abs (x - place->getRight()) <= edgeWidth;
-        const bool isEdgeInSight = place->frozen || place->getRight() > table.columns.getFrozenWidth();
-        if (isAtEdge && isEdgeInSight && place->column->has (TableColumns::resizable))
+        const bool isUnderFrozenColumns = ! place->frozen && place->getRight() <= table.columns.getFrozenWidth();
+        if (isAtEdge && ! isUnderFrozenColumns && place->column->has (TableColumns::resizable))
             return place->column->id;
     }
     return 0;
 }
 
 // How many other columns would stand at the left of the dragged one if it were dropped here.
-int TableHeader::countColumnsBeforeDrop (int x) const
+int TableHeader::countOtherColumnsLeftOfDrop (int x) const
 {
     int count = 0;
     for (const auto& place : table.columns.getPlaces())
-        if (place.column->id != pressedColumn && canDropBehind (place, x))
+        if (place.column->id != pressedColumn && canDropRightOf (place, x))
             ++count;
     return count;
 }
 
-// Whether a column that is dropped here goes to the right of another one, and can be seen there.
-bool TableHeader::canDropBehind (const TableColumns::Place& other, int x) const
+// Whether a column that is dropped at x goes to the right of the other column, whose right edge must be in sight.
+bool TableHeader::canDropRightOf (const TableColumns::Place& other, int x) const
 {
     const bool isMouseOverFrozenColumns = x < table.columns.getFrozenWidth();
-    if (isMouseOverFrozenColumns && ! other.frozen)
+    if (isMouseOverFrozenColumns && ! other.frozen)      // Left of the mouse, a column that isn't frozen lies hidden under the frozen ones.
         return false;
     const int middle = other.x + other.column->width / 2;
     return middle < x && other.getRight() <= table.body->getWidth();
@@ -194,7 +194,7 @@ void TableHeader::mouseUp (const juce::MouseEvent& event)
     if (finished == Action::move)
     {
         const auto formerOrder = table.columns.getOrder();
-        table.columns.move (pressedColumn, countColumnsBeforeDrop (event.x));
+        table.columns.move (pressedColumn, countOtherColumnsLeftOfDrop (event.x));
         table.layOutColumns();
         if (table.columns.getOrder() != formerOrder && table.listener != nullptr)
             table.listener->columnsMoved();

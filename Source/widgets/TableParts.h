@@ -27,8 +27,8 @@ private:
     void paintDraggedColumn (juce::Graphics&);
     int  findResizableAt (int x) const;                  // column whose right edge is there, or 0
     int  findDropLine() const;                           // where the dragged column would begin
-    int  countColumnsBeforeDrop (int x) const;           // without the dragged one
-    bool canDropBehind (const TableColumns::Place& other, int x) const;
+    int  countOtherColumnsLeftOfDrop (int x) const;      // without the dragged one
+    bool canDropRightOf (const TableColumns::Place& other, int x) const;
     void showContextMenu();
     void setHovered (int columnId);
 

@@ -27,7 +27,7 @@ juce::MouseEvent moveOntoLine (const juce::TextEditor& editor, const juce::Mouse
 CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar hiddenBy)
     : juce::TextEditor (name, hiddenBy)
 {
-    protectTypedText (*this);
+    protectTypedText (*this);                            // Otherwise, the toolkit could write an earlier text over what the user has typed.
     setFont (makeYaHeiFont (18.0f));
     setJustification (juce::Justification::centredLeft);
     setIndents (indent, 0);

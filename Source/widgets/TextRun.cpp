@@ -8,15 +8,18 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
     : text (textToShow), font (fontToUse), allowedWidth (maxWidth)
 {
     juce::Array<int> glyphOfCharacter;
-    juce::Array<float> startsAndEnd;
+    juce::Array<float> startsAndEnd;                     // where each character begins, and where the last one ends
     getGlyphs (font, text, glyphOfCharacter, startsAndEnd);
     uncutWidth = neededWidth = startsAndEnd.getLast();
     int numShown = glyphOfCharacter.size();
     if (uncutWidth > allowedWidth)
     {
-        const TextRun dots ("…"_s, font, std::numeric_limits<float>::max());
+        constexpr float anyWidth = std::numeric_limits<float>::max();
+        const TextRun dots ("…"_s, font, anyWidth);
         numShown = countCharactersBefore (dots, startsAndEnd);
-        addDots (dots, startsAndEnd[numShown]);
+        neededWidth = startsAndEnd[numShown] + dots.getWidth();
+        if (neededWidth <= allowedWidth)                 // Otherwise, there isn't even room for the dots.
+            glyphs.push_back ({ dots.glyphs.front().number, startsAndEnd[numShown] });
     }
     auto character = text.getCharPointer();
     for (int i = 0; i < numShown; ++i, ++character)
@@ -31,14 +34,6 @@ int TextRun::countCharactersBefore (const TextRun& dots, const juce::Array<float
     while (count > 0 && widthOfFirst[count] + dots.getWidth() > allowedWidth)
         --count;
     return count;
-}
-
-// Ends the text with three dots, which are a single character. If they don't fit, they are left out, but the needed width includes them.
-void TextRun::addDots (const TextRun& dots, float place)
-{
-    neededWidth = place + dots.getWidth();
-    if (neededWidth <= allowedWidth)
-        glyphs.push_back ({ dots.glyphs.front().number, place });
 }
 
 // Whether another text would look exactly like this one: the same text in the same font, not cut or cut at the same width.

@@ -21,7 +21,6 @@ private:
     struct Glyph { int number; float x; };
 
     int  countCharactersBefore (const TextRun& dots, const juce::Array<float>& widthOfFirst) const;
-    void addDots (const TextRun& dots, float place);
 
     juce::String text;
     juce::Font font;

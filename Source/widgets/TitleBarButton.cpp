@@ -38,7 +38,7 @@ void LookAndFeelBase_DocumentWindowButton::paintButton (juce::Graphics& g, bool 
         g.drawImage (picture, getLocalBounds().toFloat());
 }
 
-// In windows of this look, the close button always has the same picture, also while it is pressed.
+// In windows of this look, the close button keeps its normal picture while it is active, that is, pressed.
 LookAndFeel_S3_DocumentWindowButton::LookAndFeel_S3_DocumentWindowButton (const LookAndFeelBase& look, int buttonType)
     : LookAndFeelBase_DocumentWindowButton (look, buttonType)
 {
