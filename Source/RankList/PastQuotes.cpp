@@ -22,19 +22,19 @@ constexpr auto nameKey = "b", strongestMemberKey = "aq", volumeKey = "f", lastVo
 
 constexpr double v1::Dyna::* valuesOfTodayOnly[] { &v1::Dyna::orderRatio, &v1::Dyna::change1Minute, &v1::Dyna::change5Minutes, &v1::Dyna::speed };
 
-// Reads a quote of a past day. NaN stands for a value that is unknown, or that only quotes of today have.
+// Reads a quote of a past day. NaN stands for an unknown value.
 v1::Dyna readQuote (const juce::var& values)
 {
     constexpr int64_t unknownVolume = -1;
     v1::Dyna quote {};
     for (const auto& [key, member] : priceFields)
         quote.*member = readDouble (values, key, std::nan (""));
-    for (const auto member : valuesOfTodayOnly)
+    for (const auto member : valuesOfTodayOnly)          // The quote of a past day lacks these values.
         quote.*member = std::nan ("");
     quote.name = readText (values, nameKey).toStdString();
     quote.leadingStock = readText (values, strongestMemberKey).toStdString();
-    quote.volume = static_cast<int64_t> (readDouble (values, volumeKey));
-    quote.lastVolume = readInt64 (values, lastVolumeKey, unknownVolume);
+    quote.volume = readInt64 (values, volumeKey);
+    quote.lastVolume = readInt64 (values, lastVolumeKey, unknownVolume);      // Unlike 0, -1 isn't shown as a number.
     quote.rising = static_cast<uint32_t> (std::max (0, readInt (values, risingKey)));
     quote.falling = static_cast<uint32_t> (std::max (0, readInt (values, fallingKey)));
     return quote;
@@ -56,10 +56,10 @@ PastQuote readPastQuote (const juce::var& row)
 {
     const auto code = readText (row, "stockCode").toStdString();
     const auto moneyFromLargeInvestors = readInt64 (row, "hugeNetData");
+    const v1::FundFlow moneyFlow { .code = code, .mainForceNet = moneyFromLargeInvestors };
     auto prices = readQuote (readNested (row, "object"));
     prices.code = code;
-    prices.mainForceNet = static_cast<double> (moneyFromLargeInvestors);     // Live quotes have it in both places, too.
-    const v1::FundFlow moneyFlow { .code = code, .mainForceNet = moneyFromLargeInvestors };
+    prices.mainForceNet = static_cast<double> (moneyFromLargeInvestors);     // the same number as in moneyFlow, like in a live quote
     const auto figures = readCompanyFigures (code, readNested (row, "financialData"));
     return { .quote = { std::move (prices), moneyFlow }, .financial = figures };
 }

@@ -102,7 +102,7 @@ void CQuotationViewBase::sortByColumn (int columnId, bool descending)
 
 void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().setColumnVisible (table.getView().findMoneyColumn(), visible); }
 
-// Sorts the list by the money that flowed into each share in the chosen period, most first. A list sorted by it is taken to be in that order.
+// Sorts the list by the money that flowed into each share in a certain period (a "stage"), most first.
 void CQuotationViewBase::sortByStageColumn()
 {
     const int moneyColumn = table.getView().findMoneyColumn();
@@ -111,7 +111,7 @@ void CQuotationViewBase::sortByStageColumn()
     constexpr bool descending = true;
     table.getView().showSortArrow (moneyColumn, descending);
     const bool isSortedByMoney = getColumnFieldId (moneyColumn) == model->getRequest().sortField;
-    if (! isSortedByMoney)
+    if (! isSortedByMoney)                               // A list that is sorted by this column already, in either direction, stays.
         sortOrderChanged (moneyColumn, descending);
 }
 

@@ -129,10 +129,10 @@ void CQuotationData::listMembers()
     if (showsOnlyTop())
         requestedRowCount = std::min (requestedRowCount, currentRequest.count);
     if (isSortedByMarketDataLibrary())
-        return renewOrderSubscription();
+        return renewOrderSubscription();                 // asks the library for so many rows, which arrive later in their order
     rows = makeRows (members);
     putRowsInOrder();
-    rows.resize (static_cast<size_t> (requestedRowCount));
+    rows.resize (static_cast<size_t> (requestedRowCount));       // keeps the first rows in this order
     rowsChanged();
 }
 

@@ -24,8 +24,8 @@ std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
     const auto formerPlace = takeFormerPlace (codes);
-    listUnsorted (codes, formerPlace.code);              // This share is selected as soon as the list is sorted.
-    restorePlace (formerPlace);                          // scrolls to a row number, which stays the same when the list is sorted
+    listUnsorted (codes, formerPlace.code);              // The share that the user had selected is selected again after sorting.
+    restorePlace (formerPlace);                          // scrolls to the former row number, for which the list needn't be sorted yet
     showInChosenOrder (codes);
 }
 
@@ -71,7 +71,7 @@ void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce
     CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 }
 
-// Chooses a whole sector or market for the market data library to sort. The shares that a search finds are then listed in the same order.
+// The market data library can only sort whole sectors or markets. This function chooses the one in whose order a search result is listed.
 void CQuotationViewWithResult::setBlockToSort (const juce::String& blockId)
 {
     if (blockToSort == blockId)
@@ -121,10 +121,10 @@ void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& cod
 {
     if (codes.empty())
         return;
-    if (hasNewOrderArrived())                            // An earlier call has requested it.
+    if (hasNewOrderArrived())                            // An earlier call has requested the same order.
         return showInNewOrder (codes);
     keepPresentOrder (codes);
-    requestNewOrder();                                   // When it arrives, showInNewOrder is called.
+    requestNewOrder();                                   // The library's answer calls showInNewOrder, and not this function again.
 }
 
 // Lists securities in the order of the present rows. New ones follow at the end.
@@ -142,18 +142,18 @@ bool CQuotationViewWithResult::isNewOrderRequested() const
 {
     if (sortedBlock == nullptr)
         return false;
-    const auto &chosenOrder = model->getRequest(), &requestedOrder = sortedBlock->list->getRequest();
-    return requestedOrder.sortField == chosenOrder.sortField && requestedOrder.descending == chosenOrder.descending;
+    const auto &usersOrder = model->getRequest(), &librarysOrder = sortedBlock->list->getRequest();
+    return librarysOrder.sortField == usersOrder.sortField && librarysOrder.descending == usersOrder.descending;
 }
 
-// Requests a whole sector or market in the order that the user has chosen. When it arrives, the search result is put into the same order.
+// Asks the market data library to sort a whole sector or market as the user has chosen. The search result is then listed in the same order.
 void CQuotationViewWithResult::requestNewOrder()
 {
     if (isNewOrderRequested())
-        return sortedBlock->list->reload();              // asks once more if the library didn't know the sector
-    const auto& order = model->getRequest();
+        return sortedBlock->list->reload();              // asks again only if the library has answered that it doesn't know the sector
+    const auto& usersOrder = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
-    sortedBlock->list->request ({ .blockId = blockToSort.toStdString(), .sortField = order.sortField, .descending = order.descending });
+    sortedBlock->list->request ({ .blockId = blockToSort.toStdString(), .sortField = usersOrder.sortField, .descending = usersOrder.descending });
 }
 
 // Lists securities in the order in which they stand in the sorted block. Those that it lacks follow.

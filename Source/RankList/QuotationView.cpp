@@ -176,7 +176,7 @@ void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& block, int r
 void CQuotationViewBase::restorePlace (const Place& place)
 {
     if (place.isSelectionOutOfSight)
-        mustScrollToSelection = false;
+        mustScrollToSelection = false;                   // Selecting the share again would otherwise scroll away from this place.
     table.getView().scrollToRow (place.firstRow);
     if (place.code.isNotEmpty())
         showInLinkedPanels (place.code);
@@ -355,16 +355,16 @@ void CQuotationViewBase::deselect()
     table.getView().restoreSelection ({}, noRow);
 }
 
-// Selects the same securities as before, after the rows of the list have changed.
+// Selects the chosen securities in the rows where they stand now, after the rows of the list have loaded or changed.
 void CQuotationViewBase::selectAgain()
 {
     if (allSelectedCodes.isEmpty())
         return selectFirstOrClickedRow();                // The user may have clicked a row before its security had loaded.
-    const int currentRow = model->rowOfCode (toStd (selectedCode));      // of the security that was selected last
-    if (currentRow != noRow && mustScrollToSelection)    // only in a new list, where a single security is to be selected
+    const int currentRow = model->rowOfCode (toStd (selectedCode));      // noRow: the security selected last isn't listed
+    if (currentRow != noRow && mustScrollToSelection)    // The list has just loaded, and only one security is chosen.
         selectRowAndScrollThere (currentRow);
     else
-        restoreSelection (currentRow);                   // selects all that are still listed
+        restoreSelection (currentRow);                   // selects all chosen securities that are listed, without scrolling
 }
 
 // Marks the selected securities in the rows where they stand now.
@@ -399,14 +399,14 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
     return rows;
 }
 
-// Selects the first row, or the row that the user clicked before its security had loaded.
+// Selects the first row of a new list. If the user has clicked a row that was still empty, it is selected again when its security has loaded.
 void CQuotationViewBase::selectFirstOrClickedRow()
 {
     if (! hasLoaded (rowToSelectNext))
         return;
     const bool wasClickedByUser = ! table.getSelectedRows().isEmpty();   // Until he clicks, a new list has no selected row.
-    selectRowWithoutScrolling (rowToSelectNext);
-    isSelectedByUser = wasClickedByUser;                 // Selecting the row has set it to true.
+    selectRowWithoutScrolling (rowToSelectNext);         // also shows the security in the linked panels, such as a chart
+    isSelectedByUser = wasClickedByUser;                 // selectRowWithoutScrolling has set it to true.
 }
 
 void CQuotationViewBase::rowsRemoved()
@@ -449,8 +449,8 @@ void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());      // where a choice with Shift begins
-    rowToSelectNext = code.isEmpty() ? row : noRow;      // A row without a code hasn't loaded yet: it's selected again when it has.
-    mustScrollToSelection = false;
+    rowToSelectNext = code.isEmpty() ? row : noRow;      // An empty row is selected again as soon as its security has loaded.
+    mustScrollToSelection = false;                       // The list doesn't scroll when its rows change later.
     isSelectedByUser = true;
 }
 
@@ -569,10 +569,9 @@ bool CQuotationViewBase::openSelected()
 // The selected share. If the list has rows, but none is selected, it is the share that was selected last.
 juce::String CQuotationViewBase::findShareToOpen() const
 {
-    const auto code = getStockCode();
-    if (code.isEmpty() && model->getNumRows() > 0)
-        return selectedCode;
-    return code;
+    const auto selectedNow = getStockCode(), selectedLast = selectedCode;
+    const bool hasRowsButNoSelection = selectedNow.isEmpty() && model->getNumRows() > 0;
+    return hasRowsButNoSelection ? selectedLast : selectedNow;
 }
 
 // True while the list waits for the share that it will select.
@@ -661,7 +660,7 @@ bool CQuotationViewBase::isScrolledToEnd() const
     const int numRows = table.getRowCount();
     int endOfVisibleRows = table.getView().getVisibleRange().getEnd();
     const int mostRowsInPlaceOfNotice = riskNoticeHeight / table.getView().getRowHeight() + 1;   // 1: a row in part
-    if (riskNotice->isVisible())
+    if (riskNotice->isVisible())                         // Without the notice, these rows would be in sight, too.
         endOfVisibleRows += mostRowsInPlaceOfNotice;
     return numRows > 0 && endOfVisibleRows >= numRows;
 }

@@ -93,8 +93,8 @@ void CRankComponent::periodChosen()
     setNextOrder (period->field, presentOrder.descending);
     renewColumns();
     model->reset();
-    const int rowToSelect = selectedCode.isEmpty() ? noRow : firstRow;       // The selected share may be missing in the new ranking.
-    loadRanking (rowToSelect);
+    const bool hasSelection = selectedCode.isNotEmpty();
+    loadRanking (hasSelection ? firstRow : noRow);       // selects the first row, as the selected share may be missing in the new ranking
 }
 
 void CRankComponent::lookAndFeelChanged()
@@ -142,21 +142,22 @@ void CRankComponent::resized()
 
 CRankListComponent::CRankListComponent (const PanelContext& context) : BaseComponent (context)
 {
-    for (size_t i = 0; i < lists.size(); ++i)
+    for (size_t i = 0; i < panels.size(); ++i)
         makeRanking (i);
 }
 
-// Makes one of the nine rankings. Other panels, such as a chart, will show the share that the user selects in it.
+// Makes a panel with the list of one of the nine rankings. Other panels, such as a chart, will show the share that the user selects in this list.
 void CRankListComponent::makeRanking (size_t number)
 {
     const auto& ranking = rankings[number];
     const auto settings = makeObject ({ { "QuotationViewType", CRankComponent::tableTypeOfAllRankings }, { "sortTitleId", ranking.field },
                                         { "asc", ! ranking.descending } });
-    lists[number] = std::make_unique<InnerPanel> (*this);
-    lists[number]->followsOtherPanels = false;
-    lists[number]->show ({ .componentName = getComponentName() + "_" + juce::String (number + 1), .pageTitle = getPageTitle() }, settings,
-                         [number] (const PanelContext& context) { return std::make_unique<CRankComponent> (context, number); });
-    showSelectionInOtherPanels (*this, getRanking (number), [this, number] { deselectOtherRankings (number); });
+    const auto name = getComponentName() + "_" + juce::String (number + 1);
+    const auto makeList = [number] (const PanelContext& context) { return std::make_unique<CRankComponent> (context, number); };
+    panels[number] = std::make_unique<InnerPanel> (*this);
+    panels[number]->followsOtherPanels = false;          // The list doesn't change when the user selects a share elsewhere.
+    panels[number]->show ({ .componentName = name, .pageTitle = getPageTitle() }, settings, makeList);
+    showSelectionInOtherPanels (*this, getList (number), [this, number] { deselectOtherRankings (number); });
 }
 
 // Takes back the selection in all other rankings when the user selects a share in this one.
@@ -165,55 +166,55 @@ void CRankListComponent::deselectOtherRankings (size_t list)
     if (listWithSelection == list)
         return;
     listWithSelection = list;
-    for (size_t i = 0; i < lists.size(); ++i)
+    for (size_t i = 0; i < panels.size(); ++i)
         if (i != list)
-            getRanking (i).deselect();
+            getList (i).deselect();
 }
 
-CRankComponent& CRankListComponent::getRanking (size_t number) const { return *static_cast<CRankComponent*> (lists[number]->get()); }
+CRankComponent& CRankListComponent::getList (size_t number) const { return *static_cast<CRankComponent*> (panels[number]->get()); }
 
 // Shows the rankings as the user left them, or else those of the block that the settings name.
 void CRankListComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     const auto formerState = getStateToRestore();
-    restoreLists (formerState);
+    restoreLists (formerState);                          // gives each list its former order and selection, but no shares yet
     const auto formerBlock = readText (formerState, "Block");
     const auto blockToShow = formerBlock.isNotEmpty() ? formerBlock : toBlockId (settings["defaultBlock"].toString());
     setBlockForAll (blockToShow);
     if (tabBar != nullptr)
-        tabBar->selectTabByName (listKeyOfBlockId (blockToShow));
+        tabBar->selectTabByName (listKeyOfBlockId (blockToShow));        // Each tab has the name by which the settings call its block.
     resized();
 }
 
 void CRankListComponent::restoreLists (const juce::var& formerState)
 {
     const auto listStates = readElements (formerState, "Lists");
-    for (size_t i = 0; i < lists.size(); ++i)
-        getRanking (i).restoreListState (listStates[static_cast<int> (i)]);
+    for (size_t i = 0; i < panels.size(); ++i)
+        getList (i).restoreListState (listStates[static_cast<int> (i)]);
     listWithSelection = static_cast<size_t> (readInt (formerState, "ListWithSelection"));
 }
 
 juce::var CRankListComponent::getPageState() const
 {
     juce::Array<juce::var> states;
-    for (size_t i = 0; i < lists.size(); ++i)
-        states.add (getRanking (i).getListState());
+    for (size_t i = 0; i < panels.size(); ++i)
+        states.add (getList (i).getListState());
     return makeObject ({ { "Block", block }, { "Lists", states }, { "ListWithSelection", static_cast<int> (listWithSelection) } });
 }
 
 void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id)); }
 
-// Ranks the shares of a sector or market in all lists. In one of them, a share is selected: that of the user's last visit, or else the first.
+// Ranks the shares of a sector or market in all lists. Only one of the lists has a selected share.
 void CRankListComponent::setBlockForAll (const juce::String& blockId)
 {
     if (blockId.isEmpty())
         return;
     block = blockId;
-    for (size_t i = 0; i < lists.size(); ++i)
+    for (size_t i = 0; i < panels.size(); ++i)
     {
-        const int rowIfNoneWasSelected = i == listWithSelection ? firstRow : CQuotationViewBase::noRow;
-        getRanking (i).showBlockAsUserLeftIt (blockId, rowIfNoneWasSelected);
+        const int rowToSelect = i == listWithSelection ? firstRow : CQuotationViewBase::noRow;
+        getList (i).showBlockAsUserLeftIt (blockId, rowToSelect);     // A share that the user had selected here comes before rowToSelect.
     }
 }
 
@@ -222,7 +223,7 @@ bool CRankListComponent::keyPressed (const juce::KeyPress& key)
 {
     if (key.getKeyCode() == juce::KeyPress::escapeKey)
         return tabBar != nullptr && tabBar->selectPreviousTab();
-    return getRanking (listWithSelection).keyPressed (key);
+    return getList (listWithSelection).keyPressed (key);
 }
 
 void CRankListComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::pageGaps)); }
@@ -243,7 +244,7 @@ void CRankListComponent::resized()
         area.removeFromTop (gapWidth);
         for (size_t column = 0; column < 3; ++column)
         {
-            lists[row * 3 + column]->setBounds (column < 2 ? rowArea.removeFromLeft (width) : rowArea);
+            panels[row * 3 + column]->setBounds (column < 2 ? rowArea.removeFromLeft (width) : rowArea);
             rowArea.removeFromLeft (gapWidth);
         }
     }

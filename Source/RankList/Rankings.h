@@ -43,14 +43,14 @@ public:
     void resized() override;
 
 private:
-    BaseComponent* getMainInnerPanel() const override { return lists[listWithSelection]->get(); }
-    CRankComponent& getRanking (size_t number) const;
+    BaseComponent* getMainInnerPanel() const override { return panels[listWithSelection]->get(); }
+    CRankComponent& getList (size_t number) const;
     void restoreLists (const juce::var& formerState);
     void setBlockForAll (const juce::String& blockId);
     void makeRanking (size_t number);
     void deselectOtherRankings (size_t list);
 
-    std::array<std::unique_ptr<InnerPanel>, 9> lists;
+    std::array<std::unique_ptr<InnerPanel>, 9> panels;
     size_t listWithSelection = 0;                        // the only one with a selected row
     juce::String block;
 };

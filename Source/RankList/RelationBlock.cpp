@@ -84,7 +84,7 @@ void CRelationBlockComponent::restoreSelection()
     const bool hasShareLeftSector = formerSector.isNotEmpty() && ! isSectorListed (formerSector);
     if (hasShareLeftSector)
         return;
-    selectSector (formerSector);                         // Without a code, the selection stays as it is.
+    selectSector (formerSector);                         // If formerSector is empty, the selection stays as it is.
     getMemberList().restoreListState (formerSelection["OrderOfMembers"]);
     getMemberList().setBlock (getSelectedSector(), readText (formerSelection, "Member"));
 }
@@ -94,13 +94,13 @@ juce::var CRelationBlockComponent::getPageState() const
 {
     if (shareCode.isEmpty())
         return {};
-    const auto sectors = getSectorList().getListState(), members = getMemberList().getListState();
-    const auto orderOfMembers = members.clone();
-    orderOfMembers.getDynamicObject()->removeProperty ("Code");
-    orderOfMembers.getDynamicObject()->removeProperty ("Row");
-    const auto selection = makeObject ({ { "Code", shareCode }, { "Sector", sectors["Code"] },
-                                         { "Member", members["Code"] }, { "OrderOfMembers", orderOfMembers } });
-    return makeObject ({ { "List", selection } });
+    const auto selectedSector = getSectorList().getListState()["Code"];
+    const auto memberList = getMemberList().getListState();
+    const auto selectedMember = memberList["Code"];
+    memberList.getDynamicObject()->removeProperty ("Code");
+    memberList.getDynamicObject()->removeProperty ("Row");       // What remains is the order of the members and the widths of the columns.
+    return makeObject ({ { "List", makeObject ({ { "Code", shareCode }, { "Sector", selectedSector }, { "Member", selectedMember },
+                                                 { "OrderOfMembers", memberList } }) } });
 }
 
 void CRelationBlockComponent::resized()

@@ -39,22 +39,22 @@ CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : C
 // Shows the list as the user left it: in the same order, and with the same share selected.
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
-    CQuotationViewBase::applyLayoutParams (settings);
-    const auto restoredRequest = model->getRequest();
-    const auto codeSelectedBefore = takePlaceToRestore (restoredRequest.blockId).code;
+    CQuotationViewBase::applyLayoutParams (settings);    // reads the former order, but doesn't sort the rows
+    const auto formerOrder = model->getRequest();
+    const auto codeSelectedBefore = takePlaceToRestore (formerOrder.blockId).code;
     if (codeSelectedBefore.isNotEmpty())
     {
         selectWhenListChanges (codeSelectedBefore);
         showInLinkedPanels (codeSelectedBefore);
     }
-    model->sortRows (restoredRequest.sortField, restoredRequest.descending);     // The constructor has listed the rows in another order.
+    model->sortRows (formerOrder.sortField, formerOrder.descending);     // This changes the list, so that the share is selected, too.
 }
 
 // Keeps the list's order and its selected share.
 juce::var CRecentBrowseComponent::getPageState() const
 {
     const auto listState = getListState();
-    listState.getDynamicObject()->setProperty ("Code", getStockCode());      // missing so far if the user hasn't selected it himself
+    listState.getDynamicObject()->setProperty ("Code", getStockCode());      // getListState leaves out a share that the program selected
     return makeObject ({ { "List", listState } });
 }
 

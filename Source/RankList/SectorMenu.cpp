@@ -156,7 +156,7 @@ void SectorMenu::lookAndFeelChanged() { refresh(); }
 void SectorMenu::showAt (juce::Point<int> tabCorner)
 {
     const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForPoint (tabCorner);
-    const auto screen = display != nullptr ? display->userArea : getLocalBounds().withPosition (tabCorner);
+    const auto screen = display != nullptr ? display->userArea : getLocalBounds().withPosition (tabCorner);  // no display: the menu covers the tab
     const int yAboveTab = tabCorner.y - getHeight(), yBelowTab = tabCorner.y + tabHeight;
     const int y = yAboveTab >= screen.getY() ? yAboveTab : yBelowTab;
     setBounds (getLocalBounds().withPosition (tabCorner.x, y).constrainedWithin (screen));

@@ -44,12 +44,12 @@ void StockListComponent::showSectorOnTab()
 {
     const auto sector = findBlock (getShownBlock());
     const juce::String code (sector.code);
-    const auto tabName = findTabOfSector (code);
-    if (tabName.isEmpty())
+    const auto tabId = findTabOfSector (code);           // stays the same, whatever the user reads on the tab
+    if (tabId.isEmpty())
         return;
-    tabBar->selectTabByName (tabName);
+    tabBar->selectTabByName (tabId);
     tabBar->renameCurrentTab (juce::String (sector.name));   // changes only the text that the user reads
-    lastSectorOfTab[tabName] = code;
+    lastSectorOfTab[tabId] = code;
 }
 
 // Lists the shares that belong to the clicked tab. On some tabs, the user chooses a sector first.
@@ -97,20 +97,20 @@ void StockListComponent::showSector (const juce::String& code)
     takeKeyboardFromMenu();
     if (code.isEmpty())
         return undoTabClick();
-    tabOfShownList = tabBar->getCurrentTabName();        // "hangye" for industries, whatever the user reads on the tab
+    tabOfShownList = tabBar->getCurrentTabName();        // This name is fixed, unlike the text that the user reads on the tab.
     lastSectorOfTab[tabOfShownList] = code;
     tabBar->restoreTabTexts();
-    tabBar->renameCurrentTab (findName (code));          // changes only the text that the user reads
+    tabBar->renameCurrentTab (findName (code));          // changes only the text
     setBlock (code);
 }
 
-// Goes back to the tab whose shares are still listed. As this list isn't told of it, the shares don't load again.
+// The user has clicked a tab, but chosen no sector there: goes back to the former tab, whose shares are still listed.
 void StockListComponent::undoTabClick()
 {
-    const bool isListedTabCurrent = tabBar->getCurrentTabName() == tabOfShownList;
-    if (isListedTabCurrent)
+    const bool isFormerTabCurrent = tabBar->getCurrentTabName() == tabOfShownList;
+    if (isFormerTabCurrent)
         return;
-    tabBar->setListener (nullptr);
+    tabBar->setListener (nullptr);                       // Otherwise the tab bar would call tabChanged, which loads the shares again.
     tabBar->selectPreviousTab();
     tabBar->setListener (this);
 }
@@ -139,14 +139,14 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// Selects an index that the user has chosen elsewhere on the page, and opens the list in which he chose it.
+// Selects an index that was chosen in another panel of the page, and opens the list of indices that contains it.
 void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
 {
-    if (keepsFormerSelection())                          // The user comes back to the page, which opens as he left it.
+    if (keepsFormerSelection())                          // The page is just being opened again, and looks as the user left it.
         return;
     if (sourceList.isNotEmpty())
     {
-        setBlock (sourceList, code);
+        setBlock (sourceList, code);                     // lists what sourceList contains, and selects the index
         selectTabOfList();
     }
     else if (model->rowOfCode (code.toStdString()) != noRow)

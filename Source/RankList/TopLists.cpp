@@ -16,15 +16,15 @@ static constexpr int fixedColumns = TableColumns::visible | TableColumns::resiza
 // The first few members of the sector, which the market data library keeps in order.
 struct CTopCountComponent::FirstMembers final : ns_quote::CQuotationData::Listener
 {
-    explicit FirstMembers (CTopCountComponent& list) : owner (list) { model->listener = this; }
-    ~FirstMembers() override { model->listener = nullptr; }
+    explicit FirstMembers (CTopCountComponent& panel) : owner (panel) { list->listener = this; }
+    ~FirstMembers() override { list->listener = nullptr; }
 
     void listChanged() override { owner.listHighestAndLowest(); }
     void failedOrRecovered() override { owner.failedOrRecovered(); }
-    std::vector<std::string> getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
+    std::vector<std::string> getCodes() const { return ns_quote::getCodesOf (list->getAllRows()); }
 
     CTopCountComponent& owner;
-    std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
+    std::shared_ptr<ns_quote::CQuotationData> list = std::make_shared<ns_quote::CQuotationData>();
 };
 
 CTopCountComponent::CTopCountComponent (const PanelContext& context) : CQuotationViewBase (context)
@@ -43,8 +43,8 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     const auto sector = model->getRequest().blockId;
     if (tabBar != nullptr)
         tabBar->selectTabByName (sector);                // A tab's name is the id of its sector.
+    const int rowIfNoneWasSelected = rowToSelectNext;    // the first row or none, as the page file says
     const auto codeSelectedBefore = takePlaceToRestore (sector).code;
-    const int rowIfNoneWasSelected = rowToSelectNext;
     setBlock (sector, codeSelectedBefore, rowIfNoneWasSelected);
 }
 
@@ -63,17 +63,17 @@ void CTopCountComponent::setBlock (const juce::String& block, const juce::String
 // Asks for the members that the list shows: the highest and the lowest, or all members of a small sector.
 void CTopCountComponent::requestMembers()
 {
-    highest = nullptr;
-    lowest = nullptr;
+    highestMembers = nullptr;                            // ends the request for the former highest members
+    lowestMembers = nullptr;
     getTable().getView().hideDivider();
     const auto sector = findBlock (getShownBlock());
     if (sector.id.empty() || topCount == 0)
         return;
     const bool isSmall = sector.members.size() <= 2 * static_cast<size_t> (topCount);
     if (isSmall)
-        return model->request (model->getRequest());
-    highest = requestFirstMembers (Order::highestFirst);
-    lowest = requestFirstMembers (Order::lowestFirst);
+        return model->request (model->getRequest());     // The prepared request is for all members of the sector.
+    highestMembers = requestFirstMembers (Order::highestFirst);
+    lowestMembers = requestFirstMembers (Order::lowestFirst);
 }
 
 // Asks for the first few members of the sector in this order.
@@ -83,17 +83,17 @@ std::unique_ptr<CTopCountComponent::FirstMembers> CTopCountComponent::requestFir
     request.descending = order == Order::highestFirst;
     request.count = topCount;
     auto members = std::make_unique<FirstMembers> (*this);
-    members->model->setActive (isVisible());
-    members->model->request (request);
+    members->list->setActive (isVisible());
+    members->list->request (request);
     return members;
 }
 
 // Lists the highest members of the sector, and below a divider the lowest, the very lowest last. No member is listed twice.
 void CTopCountComponent::listHighestAndLowest()
 {
-    if (highest == nullptr || lowest == nullptr)
+    if (highestMembers == nullptr || lowestMembers == nullptr)
         return;
-    const auto highestCodes = highest->getCodes(), lowestCodes = lowest->getCodes();
+    const auto highestCodes = highestMembers->getCodes(), lowestCodes = lowestMembers->getCodes();
     if (highestCodes.empty() || lowestCodes.empty())
         return;
     auto codes = highestCodes;
@@ -106,8 +106,8 @@ void CTopCountComponent::listHighestAndLowest()
 
 bool CTopCountComponent::hasFailed() const
 {
-    const auto haveFailed = [] (const auto& members) { return members != nullptr && members->model->hasFailed(); };
-    return CQuotationViewBase::hasFailed() || haveFailed (highest) || haveFailed (lowest);
+    const auto haveFailed = [] (const auto& members) { return members != nullptr && members->list->hasFailed(); };
+    return CQuotationViewBase::hasFailed() || haveFailed (highestMembers) || haveFailed (lowestMembers);
 }
 
 // Lists the shares with the highest and the lowest values in a column. The direction doesn't count, as the highest always come first.
@@ -129,16 +129,16 @@ void CTopCountComponent::tabChanged (const TabEvent& tab)
 // While the list is hidden, the market data library needn't keep its members in order.
 void CTopCountComponent::visibilityChanged()
 {
-    for (auto* members : { highest.get(), lowest.get() })
+    for (auto* members : { highestMembers.get(), lowestMembers.get() })
         if (members != nullptr)
-            members->model->setActive (isVisible());
+            members->list->setActive (isVisible());
     CQuotationViewBase::visibilityChanged();
 }
 
 void BlockTopListComponnet::tabChanged (const TabEvent& tab)
 {
     CTopCountComponent::tabChanged (tab);
-    if (getPageTitle() == homePage && tab.id.isNotEmpty())
+    if (getPageTitle() == homePage && tab.id.isNotEmpty())       // The usage records know the home page by two names.
         reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = tab.text });
 }
 
@@ -174,13 +174,13 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
-// Makes one of the two lists, as the user left it. Other panels, such as a chart, will show the share that he selects in it.
+// Makes one of the two lists as the settings describe it, and restores what the user had changed in it, such as its order.
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
     const auto name = getComponentName() + "_" + juce::String (number + 1);
-    const auto stateToRestore = makeObject ({ { "List", formerState } });
+    const auto stateToRestore = makeObject ({ { "List", formerState } });    // A panel reads the state of its list under this name.
     const auto makePanel = [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); };
-    lists[number].followsOtherPanels = false;
+    lists[number].followsOtherPanels = false;            // The list doesn't change when the user selects a share elsewhere.
     lists[number].show ({ .componentName = name, .pageTitle = getPageTitle(), .stateToRestore = stateToRestore }, settings, makePanel);
     showSelectionInOtherPanels (*this, getList (number), [this, number] { deselectOther (number); });
 }

@@ -27,7 +27,7 @@ private:
     void listHighestAndLowest();
 
     int topCount = 10;
-    std::unique_ptr<FirstMembers> highest, lowest;              // null: all members are shown
+    std::unique_ptr<FirstMembers> highestMembers, lowestMembers;        // null: all members are shown
 };
 
 // On the home page, it also tells the usage records what is looked at.

@@ -99,8 +99,8 @@ void CodeListComponent::search (const juce::String& typed)
     searchedText = typed;
     if (const auto text = toSearchText (typed); text.isNotEmpty())
     {
-        v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [this] (const auto& found) { list.setResults (found); },
-                                 searchedShares | searchedSectors | searchedIndices);
+        const auto showMatches = [this] (const auto& found) { list.setResults (found); };    // gets what the search finds
+        v1::QZdata_SpiritChange (text.toStdString(), mostMatches, showMatches, searchedShares | searchedSectors | searchedIndices);
         return setState (State::search);
     }
     const auto addedToday = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, pickedShares | pickedSectors | pickedIndices);
@@ -221,8 +221,8 @@ void CodeListComponent::resized()
     const auto area = getFrame().reduced (1);
     const int captionHeight = state == State::history ? 24 : 0;
     list.setBounds (area.withTrimmedTop (captionHeight));
-    uploadButton.setBounds ((getWidth() - 200) / 2, area.getY() + 215, 200, 40);
-    progressBar.setBounds ((getWidth() - 250) / 2, area.getY() + 130, 250, 8);
+    uploadButton.setBounds ((getWidth() - 200) / 2, area.getY() + 215, 200, 40);     // is only visible while the list is hidden
+    progressBar.setBounds ((getWidth() - 250) / 2, area.getY() + 130, 250, 8);       // is also only visible while the list is hidden
     toggleAllButton.setBounds (getWidth() - margin - 90, getHeight() - 44, 90, 30);
 }
 

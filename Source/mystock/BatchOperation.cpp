@@ -101,9 +101,9 @@ void BatchOperationPanel::setTicks (const std::function<bool (int)>& isTicked)
 void BatchOperationPanel::tickVisibleRows()
 {
     const int first = list.getRowContainingPosition (0, rowHeight / 2);
-    const int last = list.getRowContainingPosition (0, list.getHeight() - rowHeight / 2);
-    const bool isLastRowInSight = last < 0;              // no row reaches down to the bottom of the list
-    setTicks ([=] (int row) { return row >= first && (isLastRowInSight || row <= last); });
+    const int rowAtBottom = list.getRowContainingPosition (0, list.getHeight() - rowHeight / 2);
+    const int last = rowAtBottom >= 0 ? rowAtBottom : getNumRows() - 1;      // -1: the rows end above the bottom of the list
+    setTicks ([=] (int row) { return row >= first && row <= last; });
 }
 
 void BatchOperationPanel::removeTicked()
