@@ -52,7 +52,7 @@ void CQuotationViewWithResult::listUnsorted (const std::vector<std::string>& cod
 }
 
 // Lists what the same search finds now. The user's order and selection stay.
-void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::string>& codes)
+void CQuotationViewWithResult::refreshListedStocks (const std::vector<std::string>& codes)
 {
     const bool wasEmpty = model->getNumRows() == 0;
     if (wasEmpty)

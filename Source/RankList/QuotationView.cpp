@@ -413,11 +413,11 @@ void CQuotationViewBase::rowsRemoved()
 {
     const auto formerSelection = table.getSelectedRows();
     listChanged();
-    selectNeighbourOfDeleted (formerSelection);
+    selectNeighbourIfDeleted (formerSelection);
 }
 
 // If all rows that were selected have been deleted, the row that has moved up in their place is selected.
-void CQuotationViewBase::selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection)
+void CQuotationViewBase::selectNeighbourIfDeleted (const juce::SparseSet<int>& formerSelection)
 {
     if (formerSelection.isEmpty() || ! table.getSelectedRows().isEmpty())
         return;

@@ -123,7 +123,7 @@ protected:
     void keepSelectionForNextVisit();
     CQuotationViewBase* findListOfSectors() const;
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
-    void selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection);
+    void selectNeighbourIfDeleted (const juce::SparseSet<int>& formerSelection);
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
     juce::String getShownBlock() const { return juce::String (model->getRequest().blockId); }       // whose members are listed
@@ -210,7 +210,7 @@ public:
     using CQuotationViewBase::CQuotationViewBase;
 
     void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
-    void refreshResultStocks (const std::vector<std::string>& codes);            // the same result, newer: marked rows, order and place stay
+    void refreshListedStocks (const std::vector<std::string>& codes);            // the same result, newer: marked rows, order and place stay
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // replaces the result
     void setBlockToSort (const juce::String& blockId);                           // for the next result
 

@@ -125,7 +125,7 @@ void CFundFlowView::showNewRanking() { resetToTop(); listAgain(); scrollSideways
 void CFundFlowView::listAgain()
 {
     if (isSearching())
-        refreshResultStocks (searchResult);
+        refreshListedStocks (searchResult);
     else if (model->getNumRows() > 0)
         model->request (model->getRequest());
     else if (isVisible())

@@ -145,7 +145,7 @@ void CMarginTradingViewBase::showRanking()
         if (codes.empty())
             return onNothingFound();
     }
-    refreshResultStocks (codes);
+    refreshListedStocks (codes);
 }
 
 // The user has clicked the title of a column. Figures on their way will be sorted when they arrive. Figures that failed are asked for again.

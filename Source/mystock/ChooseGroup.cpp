@@ -44,7 +44,7 @@ ChooseBlockPanel::ChooseBlockPanel()
 
 ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 
-// Lets the user edit his groups. He also has to choose one if the default group, which can't be edited, is listed, or if shares are to be added.
+// Lets the user edit his groups. He must also choose one if shares are to be added, or if the default group is listed: it is only there to be chosen.
 bool ChooseBlockPanel::showPanel (bool includeDefaultGroup)
 {
     refresh (includeDefaultGroup);
@@ -81,7 +81,7 @@ void ChooseBlockPanel::refresh (bool includeDefaultGroup)
     rows.clear();
     deletedGroups.clear();
     editedRow = noRow;
-    groupWasFull = false;                                // No shares have been added yet.
+    groupWasFull = false;                                // true once the dialog can't add the user's shares to the group that he has chosen
     nameField.setVisible (false);
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
         if (includeDefaultGroup || ! isDefaultGroup (group.name.text))
@@ -261,7 +261,8 @@ std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameWherePossible (const
     {
         const GroupName oldName (row->currentName), newName (row->name);
         const auto result = CMyStockMgr::getInstance()->renameGroup (oldName, newName);
-        if (result == WatchListResult::present && hasGroupNamed (newName, rowsToRename))
+        const bool isNameTaken = result == WatchListResult::present;
+        if (isNameTaken && isCurrentNameOfAny (newName, rowsToRename))
             waitingRows.push_back (row);
     }
     return waitingRows;

@@ -55,7 +55,7 @@ private:
     void renameGroups();
     std::vector<Row*> findRenamedRows();
     std::vector<Row*> renameWherePossible (const std::vector<Row*>& rowsToRename);
-    static bool hasGroupNamed (const GroupName& name, const std::vector<Row*>& groups)
+    static bool isCurrentNameOfAny (const GroupName& name, const std::vector<Row*>& groups)
     {
         return std::ranges::any_of (groups, [&] (const Row* group) { return group->currentName.equalsIgnoreCase (name.text); });
     }

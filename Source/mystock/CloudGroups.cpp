@@ -62,10 +62,10 @@ bool CloudGroups::mayDifferFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
     const bool hasSameName = group.onServer.name == group.localName;
-    return localGroup == nullptr || group.mayHaveBeenOverwritten || ! hasSameName || group.onServer.codes != localGroup->codes;
+    return localGroup == nullptr || group.wasChangedElsewhereDuringRequest || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
-// Restores the user's groups with the changes that weren't sent before the program ended. If there are none, the server has all groups as they are.
+// Restores the user's groups from his archive. All of them are stored there if the server lacked any change, and none if it had all changes.
 void CloudGroups::restoreUnsentChanges()
 {
     const auto storedGroups = readElements (UserSettings::getInstance()->getValue (unsentKey), "groups");
@@ -76,15 +76,15 @@ void CloudGroups::restoreUnsentChanges()
         restoreGroup (storedGroup);
 }
 
-// Restores a group as it was stored when the program ended. A group without a name was deleted by the user, but maybe not on the server yet.
+// Restores a group as it was stored when the program ended: as the user had it, and as the server had it. A group that the user deleted has no name.
 void CloudGroups::restoreGroup (const juce::var& storedGroup)
 {
     const auto localName = readText (storedGroup, "name");
-    auto& group = addSyncedGroup (localName, readState (storedGroup[stateOnServerKey]));
-    group.expectedOnServer = readState (storedGroup[expectedStateKey]);  // after a change that the server hadn't answered yet
     const bool wasDeletedByUser = localName.isEmpty();
     if (! wasDeletedByUser)
         localGroups.push_back ({ GroupName (localName), splitCodes (readText (storedGroup, "codes")) });
+    auto& group = addSyncedGroup (localName, readState (storedGroup[stateOnServerKey]));         // The server may still have a deleted group.
+    group.expectedOnServer = readState (storedGroup[expectedStateKey]);  // after a change that the server hadn't answered yet
 }
 
 void CloudGroups::markAllAsSent()
@@ -103,7 +103,7 @@ void CloudGroups::storeUnsentChanges()
         archive->setValue (unsentKey, makeObject ({}));
 }
 
-// All groups as they are stored in the user's archive. Those that he has deleted here, but that the server may still have, come last, without codes.
+// All groups for the user's archive, each as it is in this program and as it is on the server. Groups that he has deleted come last, without codes.
 juce::var CloudGroups::writeGroups()
 {
     juce::Array<juce::var> groups;
@@ -189,7 +189,7 @@ void CloudGroups::listArrived (const std::string& json)
 // Takes over all groups from the server, in the server's order. The default group always comes first.
 void CloudGroups::mergeServerGroups (const juce::NamedValueSet& serverGroups)
 {
-    checkUnansweredChanges (serverGroups);
+    finishUnansweredRequests (serverGroups);             // The server's groups show which requests were carried out.
     juce::StringArray namesInOrder { getDefaultGroup().text };
     for (const auto& serverGroup : serverGroups)
     {
@@ -199,8 +199,8 @@ void CloudGroups::mergeServerGroups (const juce::NamedValueSet& serverGroups)
     sortGroups (localGroups, namesInOrder);
 }
 
-// Finds out from the server's groups which changes it has carried out without an answer.
-void CloudGroups::checkUnansweredChanges (const juce::NamedValueSet& serverGroups)
+// Ends the wait for answers to earlier requests. The server's groups show which of these requests were carried out.
+void CloudGroups::finishUnansweredRequests (const juce::NamedValueSet& serverGroups)
 {
     for (auto& group : syncedGroups)
     {
@@ -210,26 +210,26 @@ void CloudGroups::checkUnansweredChanges (const juce::NamedValueSet& serverGroup
     forgetGroupsDeletedEverywhere();
 }
 
-// Finds out whether the server has carried out the latest request for a group. Returns the group's new state if it has, or else the old one.
+// Finds out what a group is like on the server after the latest request, which may have been carried out or not.
 CloudGroups::ServerState CloudGroups::findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
 {
-    const auto &oldState = group.onServer, &newState = group.expectedOnServer;           // newState has no name if the group was to be deleted.
+    const auto &oldState = group.onServer, &newState = group.expectedOnServer;           // before and after the request (no name: no group)
     const bool stillHasOldName = oldState.name != newState.name && hasGroup (serverGroups, oldState.name);
     if (stillHasOldName)
-        return oldState;
-    const bool isOnServer = hasGroup (serverGroups, newState.name);
-    if (! isOnServer)                                    // It was deleted there, or hasn't been added yet.
-        return {};
+        return oldState;                                 // The group wasn't renamed or deleted.
+    if (! hasGroup (serverGroups, newState.name))
+        return {};                                       // The server doesn't have the group.
     const bool hasNewCodes = splitCodes (serverGroups[newState.name].toString()) == newState.codes;
-    return { newState.name, hasNewCodes ? newState.codes : oldState.codes };     // Codes from another device are merged later.
+    return hasNewCodes ? newState : ServerState { newState.name, oldState.codes };       // Codes from another device are merged later.
 }
 
-// Takes over a change that another device has made in one of the user's groups. If the report may be outdated, all groups are soon read again.
+// Shows the user at once what another device has changed in his groups. If the report may be outdated, all groups are soon read again.
 void CloudGroups::reportArrived (const std::string& json)
 {
     const auto report = parsePush (json);
     const auto groupName = getNameOfChangedGroup (report.path);
-    if (groupName.isEmpty() || willArriveWithAllGroups (report))     // or all groups are just being read, with this change
+    const bool willArriveAnyway = willArriveWithAllGroups (report);  // The list of all groups is still on its way from the server.
+    if (groupName.isEmpty() || willArriveAnyway)
         return;
     if (mustCheckReport (groupName))
         readAllGroupsSoon();                             // corrects the groups if the report was outdated
@@ -241,12 +241,12 @@ void CloudGroups::reportArrived (const std::string& json)
     sendChangesToServer();                               // those of this user that the server still lacks
 }
 
-// Whether a report from the server may be older than the change that this program sent last, so that the groups must be read again.
+// Whether all groups must be read again, as a report may be outdated. A group that is being sent is instead sent once more, so both sides agree.
 bool CloudGroups::mustCheckReport (const juce::String& groupName)
 {
     const auto* group = findOnServer (groupName);
-    const bool willBeSentAgain = group != nullptr && isBeingSent (*group);   // because the report has come meanwhile
-    return hasJustSentChange() && ! willBeSentAgain;
+    const bool willBeSentOnceMore = group != nullptr && isBeingSent (*group);
+    return hasJustSentChange() && ! willBeSentOnceMore;
 }
 
 // Takes over a group from the server, and keeps what the user has changed in it.
@@ -256,7 +256,7 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
     if (! group.isDeletedHere())
         mergeCodes (group, serverCodes);                 // needs the codes that the server had before, in group.onServer
     group.onServer = { serverName, serverCodes };
-    group.mayHaveBeenOverwritten = isBeingSent (group);      // The change that is being sent may have reached the server before this one.
+    group.wasChangedElsewhereDuringRequest = isBeingSent (group);
     return group;
 }
 
@@ -271,14 +271,14 @@ void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray&
         localGroups.push_back ({ name, newServerCodes });
 }
 
-// Finds the user's group for a group on the server, or adds one. If he has just given a group this name, its old name is deleted on the server.
+// Finds the user's group for a group on the server, or adds one.
 CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverName)
 {
     if (auto* knownGroup = findOnServer (serverName))
         return *knownGroup;
-    auto& group = getSyncedGroup (serverName);           // the user's group of this name, which may have another name on the server
-    const bool hasOldNameOnServer = group.onServer.exists();
-    if (hasOldNameOnServer)
+    auto& group = getSyncedGroup (serverName);           // the group that has this name in this program
+    const bool wasRenamedHere = group.onServer.exists();     // The server also has the group under its old name.
+    if (wasRenamedHere)
         deleteOnServerLater (group.onServer);
     group.onServer = {};                                 // What the server has under the new name isn't known yet.
     return group;
@@ -323,10 +323,10 @@ void CloudGroups::userRenamedGroup (const GroupName& oldName, const GroupName& n
 void CloudGroups::userChangedGroups (const Groups& changedGroups)
 {
     for (const auto& group : changedGroups)
-        if (isNewOrChanged (group))
+        if (isNewOrChanged (group))                      // compared with localGroups, which still has the groups as they were before
             getSyncedGroup (group.name.text).markForSending();
     localGroups = changedGroups;
-    markDeletedGroups();
+    markDeletedGroups();                                 // those that localGroups no longer has
     sendChangesToServer();
 }
 
@@ -397,11 +397,11 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
 // Finds a group that has to give up its name on the server, as another group gets it.
 CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
-    for (const auto& group : syncedGroups | std::views::reverse)     // If two groups exchange names, the first gives way to the last.
+    for (const auto& waitingGroup : syncedGroups | std::views::reverse)      // If two groups exchange names, the first gives up its name.
     {
-        auto* ownerOfNewName = group.mustBeRenamed() ? findOnServer (group.localName) : nullptr;
-        if (ownerOfNewName != nullptr && ! ownerOfNewName->wasRefused)       // The server hasn't refused to change this group.
-            return ownerOfNewName;
+        auto* groupInTheWay = waitingGroup.mustBeRenamed() ? findOnServer (waitingGroup.localName) : nullptr;
+        if (groupInTheWay != nullptr && ! groupInTheWay->wasRefused)         // What the server refused isn't tried again yet.
+            return groupInTheWay;
     }
     return nullptr;
 }
@@ -431,7 +431,7 @@ bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArr
     const bool isNew = ! group.onServer.exists();
     if (isNew)
         return isFreeOnServer (group.localName);
-    return group.mayHaveBeenOverwritten || group.onServer.codes != codes;        // overwritten on the server by another device
+    return group.wasChangedElsewhereDuringRequest || group.onServer.codes != codes;  // The other device may have overwritten the codes.
 }
 
 // Deletes a group on the server after the user has deleted it here.
@@ -454,11 +454,11 @@ void CloudGroups::renameOnServer (SyncedGroup& group)
 // Sends a group's codes to the server, under the name that the group has there. The server adds the group if it is new.
 void CloudGroups::sendCodes (const MyStockGroup& localGroup)
 {
-    const auto& [name, codes] = localGroup;
-    auto& group = getSyncedGroup (name.text);
+    const auto& codes = localGroup.codes;
+    auto& group = getSyncedGroup (localGroup.name.text);
     const bool isNew = ! group.onServer.exists();
     if (isNew && codes.isEmpty())
-        return addEmptyGroup (group);
+        return addEmptyGroup (group);                    // keeps the codes if another device has just made a group of this name
     const auto nameOnServer = isNew ? group.localName : group.onServer.name;
     rememberRequest (group, { nameOnServer, codes });
     cloudWatchLists::replace (userId, urlEncodeToStd (nameOnServer), toStdStrings (codes), passAnswerTo (&CloudGroups::requestAnswered));
@@ -476,7 +476,7 @@ void CloudGroups::rememberRequest (SyncedGroup& group, const ServerState& expect
 {
     idBeingSent = group.id;
     group.expectedOnServer = expectedOnServer;
-    group.mayHaveBeenOverwritten = false;
+    group.wasChangedElsewhereDuringRequest = false;
 }
 
 // Notes whether the server has accepted the latest change, and sends the next one.
@@ -494,15 +494,15 @@ void CloudGroups::requestAnswered (const std::string& json)
     sendChangesToServer();
 }
 
-// Remembers the name and the codes that a group now has on the server. If another device has sent codes meanwhile, the server has those.
+// Remembers the name and the codes that a group has on the server, now that the server has accepted a change.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
     const auto& newState = group.expectedOnServer;
     group.onServer.name = newState.name;
-    if (! group.mayHaveBeenOverwritten)
+    if (! group.wasChangedElsewhereDuringRequest)        // Codes from another device are already in group.onServer.
         group.onServer.codes = newState.codes;
     const bool wasDeleted = ! newState.exists();
-    if (wasDeleted && group.mayHaveBeenOverwritten)
+    if (wasDeleted && group.wasChangedElsewhereDuringRequest)
         mustReadListAgain = true;                        // Another device may have made the group again.
 }
 

@@ -40,14 +40,14 @@ private:
         ServerState onServer {};
         ServerState expectedOnServer {};                 // what the server will have once it has carried out the request that is on its way
         bool wasRefused = false;                         // by the server: not sent again before the next change or the next reading of the list
-        bool mayHaveBeenOverwritten = false;             // by another device, while a change from here was on its way: the group is sent again
+        bool wasChangedElsewhereDuringRequest = false;   // Another device may have overwritten the change from here: the group is sent again.
 
         bool isDeletedHere() const { return localName.isEmpty(); }
         void markForSending() { wasRefused = false; }
         bool mustBeDeleted() const { return ! wasRefused && isDeletedHere(); }
         bool mustBeRenamed() const { return ! wasRefused && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
         void markDeletedHere()     { localName.clear(); wasRefused = false; }
-        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; mayHaveBeenOverwritten = false; }
+        void stopWaitingForAnswer() { expectedOnServer = {}; wasRefused = false; wasChangedElsewhereDuringRequest = false; }
     };
 
     void restoreUnsentChanges();
@@ -69,7 +69,7 @@ private:
     void ignoreEarlierAnswers() { ++connectionNumber; }
     void listArrived (const std::string& json);
     void mergeServerGroups (const juce::NamedValueSet& serverGroups);
-    void checkUnansweredChanges (const juce::NamedValueSet& serverGroups);
+    void finishUnansweredRequests (const juce::NamedValueSet& serverGroups);
     static ServerState findStateOnServer (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
     void reportArrived (const std::string& json);
     bool willArriveWithAllGroups (const NodePush& report) const { return ! hasServerList && report.kind != NodePush::deleted; }

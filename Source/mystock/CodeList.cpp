@@ -81,6 +81,7 @@ bool CCodeList::addAll()
     return result == WatchListResult::done && isRoomForAll;
 }
 
+// Removes all listed securities from the user's group. Returns false if that failed; the user is then told why.
 bool CCodeList::removeAll()
 {
     juce::StringArray codes;

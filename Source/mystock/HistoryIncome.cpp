@@ -84,7 +84,7 @@ void selfStockIncome::answerArrived (const std::string& json)
     if (wasAnswered && ! list.isEmpty() && readText (list[0], "secCode") == juce::String (info.code))
         figures = list[0];
     else
-        notice = "暂时没有统计数据，请稍后再试"_s;
+        requestError = "暂时没有统计数据，请稍后再试"_s;
     repaint();
 }
 
@@ -114,7 +114,7 @@ void selfStockIncome::paint (juce::Graphics& g)
     paintTable (g, area, falling);
 }
 
-// The upper part: the time that the statistics cover, a sentence on what they are about, and how much was gained in total.
+// The upper part: the time that the statistics cover, a sentence on what they are about, and the total gain or why there is none.
 void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area) const
 {
     const auto font = makeYaHeiFont (17.0f);
@@ -136,14 +136,13 @@ void selfStockIncome::paintSummary (juce::Graphics& g, juce::Rectangle<int> area
     sentence.setWordWrap (juce::AttributedString::none);
     sentence.draw (g, line.translated (0, 26).toFloat());
 
-    const auto reason = getReasonForNoStatistics (info);
-    const auto whyEmpty = reason.isNotEmpty() ? reason : notice;
+    const auto whyNotOffered = getReasonForNoStatistics (info);          // empty if there are statistics of this kind of security
+    const auto whyNoGain = whyNotOffered.isNotEmpty() ? whyNotOffered : requestError;
     g.setColour (black (0.4f));
-    if (whyEmpty.isEmpty())
+    if (whyNoGain.isEmpty())
         paintTotalGain (g, area);
     else
-        drawText (g, whyEmpty, area.withTop (60).withTrimmedBottom (36), juce::Justification::centred);
-    g.setColour (black (0.4f));
+        drawText (g, whyNoGain, area.withTop (60).withTrimmedBottom (36), juce::Justification::centred);
     g.setFont (makeYaHeiFont (16.0f));
     drawText (g, "注 : 按除权价格计算"_s, area.removeFromBottom (28).reduced (25, 0), juce::Justification::centredRight);
 }

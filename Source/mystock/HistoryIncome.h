@@ -27,5 +27,5 @@ private:
 
     v1::ObjInfo info;
     juce::var figures;
-    juce::String notice;                                 // why there are no figures
+    juce::String requestError;                           // told to the user if the server has sent no figures
 };

@@ -118,7 +118,7 @@ bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& n
         return false;
     const int code = key.getKeyCode();
     typedText = newText;
-    if (isVisible() && handleKeyOfOpenList (code))       // This closes the list if the user has deleted the text.
+    if (isVisible() && handleKeyOfOpenList (code))       // Return, Escape and the arrows control an open list.
         return true;
     if (newText.isEmpty())
         return false;
@@ -285,16 +285,15 @@ CFundKeyboardspirit::CFundKeyboardspirit (const SpiritOptions& fundOptions) : ke
     setTitleShown (false);
 }
 
-// Lists what matches the typed text. Return picks the selected row of an open list. If the list was closed, Return confirms the text.
+// Lists what matches the typed text. Return picks the selected row of an open list. If the list is closed, Return tells the listener the text.
 bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
-    const bool wasListOpen = isVisible();
-    keyboardspirit::handleKey (key, text);
-    const bool isConfirmed = ! wasListOpen && key.getKeyCode() == juce::KeyPress::returnKey;
-    if (! isConfirmed || listener == nullptr)
+    const bool isReturnInClosedList = ! isVisible() && key.getKeyCode() == juce::KeyPress::returnKey;
+    keyboardspirit::handleKey (key, text);               // may open or close the list
+    if (! isReturnInClosedList || listener == nullptr)
         return true;
     if (text.isEmpty())
-        listener->onNothingChosen (text);                // The field was empty.
+        listener->onNothingChosen (text);
     else
         listener->onTextCommitted (text);
     return true;

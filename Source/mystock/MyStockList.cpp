@@ -13,7 +13,7 @@
 
 static constexpr int headerHeight = 26, rowNumberColumn = 1;
 
-// A list of the shares that the user has put into one of his groups.
+// A list of the shares in one of the user's groups. The page says which share to select, and may name the group later by a command.
 MyStockComponent::MyStockComponent (const PanelContext& context)
     : CQuotationViewWithResult (context), codeToSelect (context.params.code), waitsForGroupCommand (context.waitsForCommand)
 {
@@ -75,13 +75,13 @@ void MyStockComponent::showGroup (const GroupName& group)
 void MyStockComponent::refreshCodes()
 {
     const auto codes = CMyStockMgr::getInstance()->getGroupStocks (shownGroup);
-    const bool wasEmpty = model->getNumRows() == 0;
+    const bool wereAllRemoved = codes.isEmpty() && model->getNumRows() > 0;
     const auto formerSelection = getTable().getSelectedRows();
-    refreshResultStocks (toStdStrings (codes));
-    if (codes.isEmpty() && ! wasEmpty)
+    refreshListedStocks (toStdStrings (codes));
+    if (wereAllRemoved)
         emptyLinkedPanels();
     else
-        selectNeighbourOfDeleted (formerSelection);
+        selectNeighbourIfDeleted (formerSelection);
     updatePlaceholder();
 }
 
@@ -149,7 +149,7 @@ void MyStockComponent::addStock()
         showAddStockDialog (shownGroup);
 }
 
-// Describes a share of this list for the page that is opened for it. The page also gets the group and all codes, in their order on screen.
+// Tells a page that is opened for a stock which group the stock is from (sourceLinkage, typeLinkage), and all codes in their order on screen.
 ComponentParams MyStockComponent::makeGroupParams (const juce::String& code) const
 {
     ComponentParams result { .code = code, .sourceLinkage = shownGroup.text, .typeLinkage = ComponentParams::watchListGroup };
@@ -168,8 +168,7 @@ const ComponentParams& MyStockComponent::getComponentParams()
 void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
     const juce::String noSector;
-    const bool isShownByPanelAround = rowSelectedHook != nullptr;
-    if (isShownByPanelAround)
+    if (rowSelectedHook != nullptr)                      // A larger panel contains this list, and shows the share by this function.
         return rowSelectedHook (code, noSector);
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .nameOfList = shownGroup.text,
                             .kindOfList = ComponentParams::watchListGroup });

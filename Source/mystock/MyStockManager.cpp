@@ -98,7 +98,7 @@ WatchListResult CMyStockMgr::changeCodes (const GroupName& name, const std::func
     if (result == WatchListResult::done && codes != group->codes)
     {
         group->codes = codes;
-        saveAndTell (WatchListChange::changed, group->name, group->name);
+        saveAndTell (WatchListChange::changed, group->name, group->name);            // present and former name, which are the same
     }
     return result;
 }
@@ -130,7 +130,7 @@ WatchListResult CMyStockMgr::addStocks (const juce::StringArray& added, const Gr
     });
 }
 
-// Also returns `noGroup` if the group doesn't have the code.
+// Removes a code from a group. Returns `noGroup` if the group doesn't exist, or doesn't have the code.
 WatchListResult CMyStockMgr::removeStock (const juce::String& code, const GroupName& group)
 {
     return changeCodes (group, [&] (juce::StringArray& codes)
@@ -180,7 +180,7 @@ juce::String CMyStockMgr::proposeGroupName (const juce::StringArray& otherTakenN
     return {};
 }
 
-// Makes a group with a proposed name, unless the user may have no further group. Then no name is proposed, as each proposal uses up a name.
+// Makes a group with a proposed name. Whether the user may have another group is checked first, as each proposal uses up a name.
 std::optional<GroupName> CMyStockMgr::createGroup()
 {
     if (checkUserRight() != WatchListResult::done || (int) groups.size() >= maxGroups)
@@ -306,11 +306,11 @@ void CMyStockMgr::connectToServer (const juce::String& userId)
 void CMyStockMgr::loadLocalCopy()
 {
     localKey = getLocalKey();
-    groups = { { getDefaultGroup() } };
+    groups = { MyStockGroup { getDefaultGroup() } };     // The default group always exists, even if it isn't stored.
     std::vector<std::string> names;
     v1::QZdata_getMyStockGroups (localKey, names);
     for (const auto& name : names)
-        loadGroup (name);
+        loadGroup (name);                                // adds the group, or fills the default group
 }
 
 // Reads a group from the copy on this machine, in which the default group may be called "__default".
@@ -345,7 +345,7 @@ void CMyStockMgr::applyServerGroups (std::vector<MyStockGroup> newGroups)
     for (const auto& group : formerGroups)
         if (findGroup (newGroups, group.name) == nullptr)
             tell (WatchListChange::deleted, group.name);
-    for (const auto& group : newGroups)                  // The listeners may change the member groups meanwhile.
+    for (const auto& group : newGroups)                  // `newGroups` is a copy, which stays the same if a listener changes `groups`.
     {
         const auto* formerGroup = findGroup (formerGroups, group.name);
         if (formerGroup == nullptr)

@@ -66,7 +66,7 @@ void MyEditor::showText (const juce::String& text)
 // Returns the keyboard to where the user was before the search, or else to the page.
 void MyEditor::giveFocusBack()
 {
-    const auto formerOwner = focusBeforeSearch;
+    const auto formerOwner = focusBeforeSearch;          // a copy, as giveAwayKeyboardFocus leads to focusLost, which clears focusBeforeSearch
     giveAwayKeyboardFocus();
     auto* page = findPage();
     if (formerOwner != nullptr && formerOwner->isShowing())
@@ -107,8 +107,9 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     const bool wasUsed = listener->editorKeyPressed (key, typedText);
     if (self == nullptr)
         return true;
-    const bool mayCloseDialog = keepsFocusWhenEmpty && typedText.isEmpty() && ! wasUsed; // Fields in dialogs keep the focus.
-    if (isEmpty() && ! isListOpen())                     // false if the listener has shown another text or a list
+    const bool isInDialog = keepsFocusWhenEmpty;         // Only fields in dialogs keep the focus.
+    const bool mayCloseDialog = isInDialog && typedText.isEmpty() && ! wasUsed;
+    if (isEmpty() && ! isListOpen())                     // The listener may have shown another text or a list.
         endSearch();
     return ! mayCloseDialog;
 }

@@ -72,7 +72,7 @@ void KeyboardSpiritHistory::addRecord (const v1::ObjInfo& pick, int historyKind)
     save();
 }
 
-// Reads what each user picked. A file in an unknown format is set aside, not overwritten.
+// Reads which search results each user picked on the last day when he picked any. A file in an unknown format is set aside, not overwritten.
 void KeyboardSpiritHistory::load()
 {
     finishBackgroundWriting();

@@ -79,7 +79,7 @@ struct Word
     const v1::ObjInfo* security = nullptr;               // whose name or code this is as a whole
 };
 
-// Reads the longest word from `start` on with which some name or code begins.
+// Reads on from `start` while the text is the beginning of some name or code. The word names a security only if it is the whole name or code.
 Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
 {
     Word longestWord { .start = start, .end = start + 1, .security = nullptr };

@@ -243,7 +243,7 @@ void CSelectStockResult::showRows (const std::vector<std::string>& codes)
     if (isNextListShownFromTop)
         view->setResultStocks (codes);
     else
-        view->refreshResultStocks (codes);
+        view->refreshListedStocks (codes);
     isNextListShownFromTop = false;
     updateCount();
 }

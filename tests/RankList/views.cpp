@@ -380,7 +380,7 @@ TEST_F (Views, RefreshedResultsKeepWhatTheReaderMarked)
     runMessageLoop (20);
     const auto told = announced().size();
 
-    result->refreshResultStocks ({ "SZ000001", "SZ002950", "SH600519" });
+    result->refreshListedStocks ({ "SZ000001", "SZ002950", "SH600519" });
     EXPECT_EQ (codeAt (*result, 0), "SH600519") << "in the known order at once";
     EXPECT_EQ (codeAt (*result, 2), "SZ002950");
     EXPECT_EQ (result->getSelectedCodes().joinIntoString (","), "SZ002950");
@@ -394,11 +394,11 @@ TEST_F (Views, RefreshedResultsKeepWhatTheReaderMarked)
     }
     EXPECT_EQ (result->getTable().getRowCount(), 0);
 
-    result->refreshResultStocks ({ "SH600519" });
-    result->refreshResultStocks ({});
+    result->refreshListedStocks ({ "SH600519" });
+    result->refreshListedStocks ({});
     EXPECT_EQ (result->getTable().getRowCount(), 0);
     EXPECT_EQ (countOrders(), 0) << "nothing to put in order";
-    result->refreshResultStocks ({ "SH600519", "SZ002950" });
+    result->refreshListedStocks ({ "SH600519", "SZ002950" });
     EXPECT_TRUE (waitUntil ([&] { return result->getSelectedCodes().joinIntoString (",") == "SH600519"; })) << "a list that was empty begins anew";
 }
 
