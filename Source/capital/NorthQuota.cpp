@@ -226,7 +226,7 @@ void NorthCapital::applyLayoutParams (const juce::var& settings)
     refreshNameAndCounts();
 }
 
-// Looks up the name and number of the shares that foreigners may trade. While the panel is on show, their common quote tells how many rise and fall.
+// Looks up the block of shares that foreigners may trade: its name, its number of shares, and its quote, which tells how many of them rise and fall.
 void NorthCapital::refreshNameAndCounts()
 {
     if (! channel)
@@ -262,7 +262,7 @@ void NorthCapital::paint (juce::Graphics& g)
     drawShares (g, area.removeFromBottom (getSharesHeight()));
 }
 
-// The name of the channel, and the date of its latest quote. Before the first trade of a day there is no date.
+// The name of the channel, and the date of its latest quote.
 void NorthCapital::drawTitle (juce::Graphics& g, juce::Rectangle<int> area) const
 {
     g.setColour (getSkinColour (skin::northbound::line));
@@ -284,8 +284,9 @@ void NorthCapital::drawShares (juce::Graphics& g, juce::Rectangle<int> area) con
     g.fillRect (1, area.getY() + 1, getWidth() - 2, 1);
 
     const int sideMargin = getWidth() / 30, marginBelow = area.getHeight() / 5;
-    auto rowOfNames = area.withTrimmedTop (5).withTrimmedBottom (marginBelow).reduced (sideMargin, 0);
-    auto restOfBar = rowOfNames.removeFromBottom (rowOfNames.getHeight() * 4 / 11);
+    auto namesAndBar = area.withTrimmedTop (5).withTrimmedBottom (marginBelow).reduced (sideMargin, 0);
+    auto restOfBar = namesAndBar.removeFromBottom (namesAndBar.getHeight() * 4 / 11);
+    const auto rowOfNames = namesAndBar;                 // what remains above the bar
     const auto counts = countShares();
     std::array<int, 3> minWidths;                        // for the texts and a gap of 4 pixels
     for (size_t i = 0; i < counts.size(); ++i)

@@ -126,7 +126,7 @@ void PositionData::readHistory (const juce::var& answer)
         historyChanged.call();
 }
 
-// The exchange has sent newer advice, which the history includes, or newer scores, which are the reasons for it.
+// The exchange has sent new advice, which is added to the history, or new scores.
 void PositionData::readNewAdvice (const std::string& json)
 {
     const auto message = parsePush (json);

@@ -191,8 +191,8 @@ void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 
     const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
     crossHair.setPosition (placeInCrossHair);
-    crossHairLabel.setPosition (placeInCrossHair);       // sets x and the size, but not y
-    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));
+    crossHairLabel.setPosition (placeInCrossHair);       // moves the label only sideways
+    crossHairLabel.setBounds (crossHairLabel.getBounds().withY (getTopOfDates (crossHair.getHeight())));
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.

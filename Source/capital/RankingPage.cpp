@@ -35,10 +35,8 @@ RankingView::RankingView (const PanelContext& context) : CQuotationViewWithResul
 // Empties the list, and prepares it for the members of a block. They will be sorted as the list is now.
 void RankingView::showEmptyListFor (const juce::String& blockId)
 {
-    auto nextRequest = model->getRequest();
-    nextRequest.blockId = blockId.toStdString();
     setBlock (juce::String());                           // no block: the list becomes empty
-    model->prepareRequest (nextRequest);
+    model->setRequestedBlock (blockId.toStdString());
 }
 
 // The library sorts only whole blocks. So what the list picks from this block is sorted like all shares, or like all sectors of their kind.
@@ -87,10 +85,10 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     }
     getSectorList().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorSelected (code); };
     showSelectionInOtherPanels (*this, getShareList());
-    showLists (Lists::onlyShares);
+    showLists (Lists::onlyShares);                       // until a tab with sectors is shown
     if (tabBar != nullptr)
         tabBar->reportsClicksOnCurrentTab = true;        // Such a click ends a search.
-    listOfTab = toBlockId (settings["defaultBlock"].toString());
+    blockIdOfTab = toBlockId (settings["defaultBlock"].toString());
 }
 
 // Makes the list of sectors or that of shares. Some of its settings are those of the page.
@@ -111,10 +109,10 @@ void RankingPage::rememberListInUse()
         isSectorListInUse = getSectorList().hasKeyboardFocus (true);
 }
 
-// Shows the lists of the tab that the user has clicked. His keys are for the upper list then.
+// Shows the lists of the tab that the user has clicked. The keyboard then works in the upper list.
 void RankingPage::tabChanged (const TabEvent& tab)
 {
-    const auto blockOfTab = blockIdOfListKey (tab.id);
+    const auto blockOfTab = findBlockOf (tab);
     if (blockOfTab.isEmpty())
         return;
     if (! isAlreadyShown (blockOfTab))
@@ -125,7 +123,7 @@ void RankingPage::tabChanged (const TabEvent& tab)
 // The user's keys are for the sectors, or for the shares where no sectors are listed.
 void RankingPage::useUpperList() { isSectorListInUse = true; if (hasKeyboardFocus (true)) focusListInUse(); }
 
-bool RankingPage::isAlreadyShown (const juce::String& block) const { return block == listOfTab && ! isSearching() && ! hasListFailed(); }
+bool RankingPage::isAlreadyShown (const juce::String& block) const { return block == blockIdOfTab && ! isSearching() && ! hasListFailed(); }
 bool RankingPage::hasListFailed() const { return getShareList().hasFailed() || (tabHasSectors() && getSectorList().hasFailed()); }
 void RankingPage::focusListInUse() { findInnermostMainPanel().grabKeyboardFocus(); }
 
@@ -141,7 +139,7 @@ BaseComponent* RankingPage::getMainInnerPanel() const
 // Marks the tab of this block. The lists stay as they are.
 void RankingPage::selectTab (const juce::String& blockId)
 {
-    listOfTab = blockId;
+    blockIdOfTab = blockId;
     if (tabBar != nullptr)
         tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }
@@ -172,13 +170,13 @@ void RankingPage::restoreListStates (const juce::var& pageState)
     isSectorListInUse = readBool (pageState, "UsesSectors", true);
 }
 
-// Lists all sectors or shares of a block, to which a tab of the page belongs.
+// Lists all sectors or shares of the block with this id.
 void RankingPage::showBlock (const juce::String& blockId)
 {
     const bool wasShareListFocused = getShareList().hasKeyboardFocus (true);
     searchedCode = {};
-    listOfTab = blockId;
-    if (listOfTab.isEmpty())
+    blockIdOfTab = blockId;
+    if (blockIdOfTab.isEmpty())                          // no tab has been chosen so far
         return;
     if (tabHasSectors())
         showAllSectors();
@@ -188,12 +186,12 @@ void RankingPage::showBlock (const juce::String& blockId)
         focusListInUse();
 }
 
-void RankingPage::showAllSectors() { prepareForSectors(); getSectorList().showMembersOf (listOfTab); }
+void RankingPage::showAllSectors() { prepareForSectors(); getSectorList().showMembersOf (blockIdOfTab); }
 
 // Shows both lists. That of the shares is empty until a sector is selected.
 void RankingPage::prepareForSectors() { getShareList().clear(); showLists (Lists::both); }
 
-void RankingPage::showAllShares() { showLists (Lists::onlyShares); getShareList().showMembersOf (listOfTab); }
+void RankingPage::showAllShares() { showLists (Lists::onlyShares); getShareList().showMembersOf (blockIdOfTab); }
 
 // Lists the shares of the selected sector. If the user has searched for a share, only this share stays listed.
 void RankingPage::sectorSelected (const juce::String& sector)
@@ -237,26 +235,26 @@ void RankingPage::showSectorsOfShare (const std::string& code)
     std::vector<std::string> sectorsOnTab;
     for (const auto& sector : sectorsOfShare)
     {
-        const bool isOnTab = sectorListOfBlock (juce::String (sector.code)) == listOfTab;
+        const bool isOnTab = sectorListOfBlock (juce::String (sector.code)) == blockIdOfTab;
         if (isOnTab)
             sectorsOnTab.push_back (sector.code);
     }
     if (sectorsOnTab.empty())
         return showLists (Lists::none);
     showLists (Lists::both);
-    getSectorList().showFound (sectorsOnTab, listOfTab);
+    getSectorList().showFound (sectorsOnTab, blockIdOfTab);
     getShareList().showFound ({ code }, AllSharesBlock);
 }
 
 // Shows only this share, if it is in the list of the current tab.
 void RankingPage::showFoundShare (const std::string& code)
 {
-    const auto sharesOnTab = findBlock (listOfTab).members;
+    const auto sharesOnTab = findBlock (blockIdOfTab).members;
     const bool isFound = std::ranges::find (sharesOnTab, code) != sharesOnTab.end();
     if (! isFound)
         return showLists (Lists::none);
     showLists (Lists::onlyShares);
-    getShareList().showFound ({ code }, listOfTab);
+    getShareList().showFound ({ code }, blockIdOfTab);
 }
 
 // The base class makes both lists visible. If the tab shows only shares, the list of sectors is hidden again.

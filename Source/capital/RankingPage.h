@@ -49,10 +49,10 @@ protected:
 
     RankingView& getSectorList() const { return *static_cast<RankingView*> (sectorPanel.get()); }
     RankingView& getShareList() const { return *static_cast<RankingView*> (sharePanel.get()); }
-    const juce::String& getCurrentBlock() const { return listOfTab; }            // the list of the current tab
+    const juce::String& getCurrentBlock() const { return blockIdOfTab; }         // of the current tab
     const juce::String& getSearchedCode() const { return searchedCode; }         // empty: no search
     bool isSearching() const { return searchedCode.isNotEmpty(); }
-    bool tabHasSectors() const { return isSectorListBlock (listOfTab); }
+    bool tabHasSectors() const { return isSectorListBlock (blockIdOfTab); }
 
     void showBlock (const juce::String& blockId);        // ends a search
     enum class SearchIn { currentTab, allTabs };         // a sector may be found on another tab, which is then opened
@@ -77,7 +77,8 @@ private:
     void showAllShares();
     bool isAlreadyShown (const juce::String& block) const;
     static juce::String findTabOf (const juce::String& sector) { return sectorListOfBlock (sector); }
-    bool isCurrentTab (const juce::String& tab) const { return tab == listOfTab; }
+    static juce::String findBlockOf (const TabEvent& tab) { return blockIdOfListKey (tab.id); }
+    bool isCurrentTab (const juce::String& tab) const { return tab == blockIdOfTab; }
     bool hasListFailed() const;
     void useUpperList();
     void focusListInUse();
@@ -90,7 +91,7 @@ private:
     const PanelFactory::Maker listMaker;
     const ColumnSets columnSets;
     InnerPanel sectorPanel { *this }, sharePanel { *this };
-    juce::String listOfTab, searchedCode;
+    juce::String blockIdOfTab, searchedCode;
     Lists shownLists = Lists::onlyShares;
     bool isSectorListInUse = true;                       // the sectors, while both lists are on show
 };

@@ -21,6 +21,7 @@ juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placemen
     const juce::Rectangle<int> box (size.x, size.y);
     const int right = target.getRight() + distance, left = target.getX() - distance;
     const int below = target.getBottom() + distance, above = target.getY() - distance;
+    // Four fifths of a lower box lie below the middle of the target, and four fifths of a higher box lie above it.
     const int topOfLowerBox = target.getCentreY() - size.y / 5, bottomOfHigherBox = target.getCentreY() + size.y / 5;
     switch (placement)
     {
@@ -35,7 +36,7 @@ juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placemen
     }
 }
 
-// True if the box ends within the room on the side away from its target. On the other sides, the box can still be pushed back into the room.
+// True if there is enough room on this side of the target: a box at the right, for example, must not reach beyond the right edge of the room.
 bool hasRoomOnSide (juce::Rectangle<int> box, BoxSide side, juce::Rectangle<int> room)
 {
     switch (side)
@@ -146,6 +147,7 @@ juce::Rectangle<int> CFixDockCallOutBox::getRoom() const
 void CFixDockCallOutBox::updatePosition()
 {
     const auto room = getRoom();
+    // The target is given in screen coordinates. A box within a parent is placed in the coordinates of the parent.
     const auto target = options.parent != nullptr ? options.parent->getLocalArea (nullptr, options.target) : options.target;
     const int shownArrowLength = hasArrow() ? juce::roundToInt (arrowLength) : 0;
     const int distance = shownArrowLength + juce::roundToInt (targetGap);
@@ -217,17 +219,17 @@ bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Closes the box after a click outside it. A click on the button that has opened the box must not open it again.
+// Closes the box after a click outside it.
 void CFixDockCallOutBox::inputAttemptWhenModal()
 {
     const bool isOnOpeningButton = options.target.contains (juce::Desktop::getMousePosition());
     if (isOnOpeningButton)
-        closeWhenClickEnds();
+        closeWhenClickEnds();                            // While the box is open, the button gets no clicks, and so can't open the box again.
     else
         close();
 }
 
-// Closes the box when the user releases the mouse. A double click leaves the box open, as its first click has just opened the box.
+// The user has clicked the button that opened the box. The box closes when he releases the mouse, unless a double click has just opened it.
 void CFixDockCallOutBox::closeWhenClickEnds()
 {
     const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
@@ -251,14 +253,14 @@ void CFixDockCallOutBox::timerCallback()
 // In its first second, the box takes the keyboard back if another window of the program has got it.
 void CFixDockCallOutBox::keepKeyboardAfterOpening()
 {
-    if (keyboardTicksLeft == 0)
+    if (keyboardTicksLeft == 0)                          // the first second is over
         return;
     --keyboardTicksLeft;
     auto* window = getPeer();
     const bool hasLostKeyboard = window != nullptr && ! window->isFocused() && juce::Process::isForegroundProcess();
     if (! hasLostKeyboard)
         return;
-    if (content->hasKeyboardFocus (true))                // the toolkit hasn't noticed the loss, and would ignore grabKeyboardFocus
+    if (content->hasKeyboardFocus (true))                // The toolkit hasn't noticed the loss: content->grabKeyboardFocus() would do nothing.
         window->grabFocus();
     else
         content->grabKeyboardFocus();

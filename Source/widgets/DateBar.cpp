@@ -102,7 +102,7 @@ void CDateBar::mouseUp (const juce::MouseEvent& event)
         openCalendar();
 }
 
-// Paints the bar anew when its calendar has closed: meanwhile, the toolkit doesn't report that the mouse has left the bar.
+// While the calendar is open, the toolkit doesn't report that the mouse has left the bar. So the bar is painted anew when the calendar has closed.
 void CDateBar::timerCallback()
 {
     const bool isCalendarOpen = isCurrentlyBlockedByAnotherModalComponent();
@@ -121,8 +121,7 @@ void CDateBar::openCalendar()
     const auto target = getScreenBounds().translated (0, gapBelowBar);
     calendarBox = CFixDockCallOutBox::launch (std::move (newCalendar), { .target = target, .placement = CallOut::belowFromLeft,
                                                                          .fill = boxFill, .outline = boxOutline });
-    calendarBox->arrowLength = 0;                        // the calendar follows right below the bar
-    calendarBox->targetGap = 0;
+    calendarBox->arrowLength = calendarBox->targetGap = 0;       // The target already lies a little below the bar.
     calendarBox->updatePosition();
 }
 
@@ -151,7 +150,7 @@ Day CDateBar::getDayToShow() const
     return isSet (limits.earliest) ? std::max (chosenOrLatestDay, limits.earliest) : chosenOrLatestDay;
 }
 
-// Makes the calendar in which the user chooses a day. A button may clear his choice: its text is the placeholder, which the bar shows without a day.
+// Makes the calendar in which the user chooses a day. The button that clears his choice has the text that the bar shows while no day is chosen.
 std::unique_ptr<CCalendar> CDateBar::makeCalendar()
 {
     const auto selectedDay = clearable ? day : getChosenOrLatestDay();

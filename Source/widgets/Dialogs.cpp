@@ -23,7 +23,7 @@ bool isAnyWindowOnTop() { return isAnyDesktopWindow (isKeptOnTop); }
 
 static bool canBeUsedBesideDialogs (const juce::Component& window) { return dynamic_cast<const WindowBesideDialogs*> (&window) != nullptr; }
 
-// True for a notice that opens by itself, above all dialogs.
+// Notices are the temporary windows that can be used while a dialog is open.
 static bool isNotice (const juce::Component& window)
 {
     const auto* peer = window.getPeer();
@@ -67,13 +67,12 @@ void CQZCommonDialog::joinDesktop()
 
     const auto* controlForKeyboard = createKeyboardFocusTraverser()->getDefaultComponent (this);
     if (controlForKeyboard == nullptr)
-        setWantsKeyboardFocus (true);                    // The toolkit ignores the cross of a window that can't have the keyboard.
+        setWantsKeyboardFocus (true);                    // Otherwise the toolkit would ignore clicks on the close button.
     platform::moveToMainScreen (*this);                  // before it opens, as an open window might jump to the upper left corner
     juce::TopLevelWindow::addToDesktop();
 }
 
 // Shows the dialog and waits for the user's answer. The dialog is cancelled when the program changes to another user.
-// It is put on top before its window opens: the toolkit would replace an open window by another one.
 int CQZCommonDialog::runModal()
 {
     if (isUserChanging())
@@ -81,7 +80,7 @@ int CQZCommonDialog::runModal()
     const ModalCall cancelledWhenUserChanges ([this] { exitModalState (dialogCancel); });
     juce::PopupMenu::dismissAllActiveMenus();
     modal = true;
-    setAlwaysOnTop (isAnotherDialogOpen() || wouldDialogBeCovered());
+    setAlwaysOnTop (isAnotherDialogOpen() || wouldDialogBeCovered());    // before the window opens: the toolkit would replace an open one
     joinDesktop();
     constexpr bool takesKeyboard = true;
     enterModalState (takesKeyboard);
@@ -205,8 +204,8 @@ DocumentTopWindow::DocumentTopWindow (const juce::String& name, juce::Colour bac
 {
     constexpr int smallestWidth = 370, smallestHeight = 238, noLimit = 32768;
     setResizeLimits (smallestWidth, smallestHeight, noLimit, noLimit);
-    pin.onClick = [this] { togglePin(); };
-    Component::addChildComponent (pin);                  // In a window, only this function adds a control beside the content.
+    pinButton.onClick = [this] { togglePin(); };
+    Component::addChildComponent (pinButton);            // The addChildComponent of windows accepts only their content.
     showPinState();
     setAlwaysOnTop (pinned);
 }
@@ -219,7 +218,7 @@ void DocumentTopWindow::togglePin()
     keepOnTop (pinned);
 }
 
-// The toolkit opens a new window for this. A web page on show would be lost with the old one, and a maximised size would become the normal size.
+// setAlwaysOnTop replaces the window by a new one. A web page on show would be lost, and a maximised size would become the normal size.
 void DocumentTopWindow::keepOnTop (bool isOnTop)
 {
     auto* content = getContentComponent();
@@ -233,7 +232,7 @@ void DocumentTopWindow::keepOnTop (bool isOnTop)
         content->setVisible (true);
 }
 
-void DocumentTopWindow::setPinVisible (bool visible) { pin.setVisible (visible); }
+void DocumentTopWindow::setPinVisible (bool visible) { pinButton.setVisible (visible); }
 
 void DocumentTopWindow::showPinState()
 {
@@ -242,7 +241,7 @@ void DocumentTopWindow::showPinState()
     if (pictures.empty())
         return;
     const auto& unpinnedPicture = pictures[0], &pictureUnderMouse = pictures[1], &pinnedPicture = pictures[2];
-    setPictures (pin, pinned ? pinnedPicture : unpinnedPicture, pictureUnderMouse);
+    setPictures (pinButton, pinned ? pinnedPicture : unpinnedPicture, pictureUnderMouse);
 }
 
 void DocumentTopWindow::lookAndFeelChanged() { juce::DocumentWindow::lookAndFeelChanged(); showPinState(); }
@@ -254,5 +253,5 @@ void DocumentTopWindow::resized()
     const int buttonSize = bar.getHeight();
     const int numOtherButtons = (getMinimiseButton() != nullptr) + (getMaximiseButton() != nullptr) + (getCloseButton() != nullptr);
     const int right = bar.getRight() - numOtherButtons * buttonSize;
-    pin.setBounds (right - buttonSize, bar.getY(), buttonSize, buttonSize);
+    pinButton.setBounds (right - buttonSize, bar.getY(), buttonSize, buttonSize);
 }

@@ -99,7 +99,7 @@ private:
     void keepOnTop (bool isOnTop);
     void showPinState();
 
-    juce::ImageButton pin;
+    juce::ImageButton pinButton;
     bool pinned = true;
 };
 

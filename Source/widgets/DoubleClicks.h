@@ -4,14 +4,14 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// Whether a reported double click is really a third click: the toolkit reports one for each quick click after the first.
+// The toolkit reports a double click for each quick click after the first. This is wrong for the third one, which begins a new double click.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
-    static juce::Time endOfLastPair;                     // Quick clicks count in pairs: the third begins a new one, which the fourth completes.
-    const auto pause = doubleClick.mouseDownTime - endOfLastPair;
-    const bool isRightAfterPair = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
-    const bool isThird = isRightAfterPair && doubleClick.getNumberOfClicks() >= 3;       // 2: a new pair at another place
-    endOfLastPair = isThird ? juce::Time() : doubleClick.mouseDownTime;
+    static juce::Time lastDoubleClick;
+    const auto pause = doubleClick.mouseDownTime - lastDoubleClick;
+    const bool isRightAfterDoubleClick = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
+    const bool isThird = isRightAfterDoubleClick && doubleClick.getNumberOfClicks() >= 3;    // Only clicks at the same place are counted.
+    lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;        // After a third click, the fourth completes a double click.
     return isThird;
 }
 

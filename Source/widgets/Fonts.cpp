@@ -223,10 +223,10 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
     auto shownText = shorten (line, font, area.getWidth(), hasDots);
     if (justification.testFlags (juce::Justification::horizontallyCentred))
         shownText = shownText.trim();                    // blanks at one end would move the letters out of the middle
-    constexpr bool addsDots = false;                     // The shortened text has them already.
-    if (shownText != text)                               // `line` has the width of the whole text: the shortened one is measured anew
-        return drawText (g, shownText, area, justification, addsDots);
-    drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
+    if (shownText == text)
+        return drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
+    constexpr bool addsDots = false;                     // The shortened text has its dots already.
+    drawText (g, shownText, area, justification, addsDots);      // measures the shortened text, which now fits, and draws it
 }
 
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)
@@ -284,13 +284,12 @@ void wrapParagraph (const juce::Font& font, const juce::String& text, float widt
     {
         if (mayBreakBetween (text[letter - 1], text[letter]))
             wordStart = letter;
-        if (paragraph.fitsIntoLine (letter, lineStart, width))
+        if (paragraph.fitsIntoLine (letter, lineStart, width))           // the line that begins with the letter number lineStart
             continue;
         const bool isWordTooLong = wordStart == lineStart;
-        if (isWordTooLong)
-            wordStart = letter;
-        lines.add (text.substring (lineStart, wordStart).trimEnd());
-        lineStart = wordStart;
+        const int nextLineStart = isWordTooLong ? letter : wordStart;
+        lines.add (text.substring (lineStart, nextLineStart).trimEnd());
+        lineStart = wordStart = nextLineStart;
     }
     lines.add (text.substring (lineStart));
 }
@@ -312,12 +311,12 @@ void drawLines (juce::Graphics& g, const juce::StringArray& lines, juce::Rectang
     auto shownLines = lines;
     if (numShownLines < lines.size())
     {
-        // All the remaining text becomes one line, which drawText cuts off.
-        shownLines.removeRange (numShownLines - 1, lines.size());
-        shownLines.add (lines.joinIntoString ({}, numShownLines - 1));
+        const int lastShownLine = numShownLines - 1;
+        shownLines.removeRange (numShownLines, lines.size());
+        shownLines.set (lastShownLine, lines.joinIntoString ({}, lastShownLine));        // all the remaining text, which drawText cuts off
     }
 
-    auto textArea = justification.appliedToRectangle (juce::Rectangle<int> (area.getWidth(), numShownLines * lineHeight), area);
+    auto textArea = justification.appliedToRectangle (area.withHeight (numShownLines * lineHeight), area);   // at its top, middle or bottom
     for (const auto& line : shownLines)
         drawText (g, line, textArea.removeFromTop (lineHeight), justification.getOnlyHorizontalFlags() | juce::Justification::verticallyCentred);
 }

@@ -93,7 +93,7 @@ static juce::Rectangle<int> findArea (const juce::Font& font, int glyph, const j
     return getGlyphOutline (font, glyph).getBoundsTransformed (toPixels).getSmallestIntegerContainer();
 }
 
-// Finds out how much of each pixel a character covers. A bold character is painted twice, a little apart.
+// Finds out how much of each subpixel (an eighth of a pixel) a character covers. A bold character is painted as two copies, a little apart.
 GlyphShapes::Shape GlyphShapes::measure (int glyph) const
 {
     const auto character = getUnitHeightOutline (shownFont, glyph);

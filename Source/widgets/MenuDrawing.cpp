@@ -47,8 +47,8 @@ juce::Rectangle<int> moveAwayFromMouse (juce::Rectangle<int> menu, juce::Point<i
     const bool isUnderMouse = menu.expanded (1, 0).contains (mouse);
     if (isUnderMouse)                                    // usually at an edge of the menu: letting go of the button would choose the entry there
         return mouse.x < menu.getCentreX() ? menu.translated (4, 0) : menu.translated (-4, 0);
-    const bool isSubmenuOnLeft = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);    // The mouse is in the parent menu.
-    return isSubmenuOnLeft ? menu.translated (-1, 0) : menu;     // The toolkit would close a submenu that touches its parent menu.
+    const bool isLeftOfParentMenu = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);     // The mouse is in the parent menu.
+    return isLeftOfParentMenu ? menu.translated (-1, 0) : menu;  // The toolkit would close a submenu without a gap between it and its parent menu.
 }
 
 struct ReturnKeyOfMenus final : juce::KeyListener

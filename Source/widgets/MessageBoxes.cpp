@@ -13,18 +13,18 @@ public:
         setWantsKeyboardFocus (true);
     }
 
-    // The Tab key leads to the content of the dialog, but not right after another key: the user may still be typing for another window.
+    // The dialog may open while the user is typing in another window. So the Tab key leads into the content only after a second without other keys.
     bool keyPressed (const juce::KeyPress& key) override
     {
-        const bool wasKeyPressedJustBefore = inputGuard.isBlocking();
-        inputGuard.blockForASecond();
-        if (key != juce::KeyPress::tabKey || isContentInUse())
+        const bool mayStillBeTyping = inputGuard.isBlocking();
+        inputGuard.blockForASecond();                    // begins anew with each key
+        if (key != juce::KeyPress::tabKey || isKeyboardInContent())
             return CQZCommonDialog::keyPressed (key);
-        if (! wasKeyPressedJustBefore)
+        if (! mayStillBeTyping)
             content.grabKeyboardFocus();
         return true;
     }
-    bool isContentInUse() const { return ! hasKeyboardFocus (false); }
+    bool isKeyboardInContent() const { return ! hasKeyboardFocus (false); }
 
     // A press alone must not give a button the keyboard: the keys that follow may be meant for another window.
     void mouseDown (const juce::MouseEvent& event) override { CQZCommonDialog::mouseDown (event); grabKeyboardFocus(); }

@@ -89,7 +89,7 @@ static void drawTurned (juce::Graphics& g, const juce::Image& image, juce::Recta
     g.drawImageTransformed (image, moved.rotated (angle, area.getCentreX(), area.getCentreY()));
 }
 
-// Paints the spinner, and the text beside or below the spinner.
+// Paints the spinner to the lower left of the panel's centre, and the text to the right of the spinner or below it.
 void Loading_Component::paint (juce::Graphics& g)
 {
     const auto centre = getLocalBounds().getCentre().toFloat();

@@ -30,7 +30,7 @@ public:
 
     void saveState() override { Toolkit::saveState(); beginState(); }
     void restoreState() override { Toolkit::restoreState(); endState(); }
-    // Begins a transparent layer. Until it ends, the toolkit does all painting, as it paints the layer into a picture of its own.
+    // Begins a transparent layer. The toolkit keeps the layer in a separate picture, which only the toolkit can paint.
     void beginTransparencyLayer (float opacity) override
     {
         Toolkit::beginTransparencyLayer (opacity);
@@ -46,7 +46,7 @@ public:
         state().toPixels = transform.followedBy (state().toPixels);
         forgetSizeOfLetters();
         if (hasGradient())
-            passGradientToToolkit();
+            passGradientToToolkit();                     // The place of the gradient in pixels has changed.
     }
     float getPhysicalPixelScaleFactor() CONST_SINCE_JUCE_8 override { return std::sqrt (std::abs (state().toPixels.getDeterminant())); }
 
@@ -105,12 +105,13 @@ public:
     }
     juce::Rectangle<int> getClipBounds() const override { return Toolkit::getClipBounds().transformedBy (state().toPixels.inverted()); }
 
+    // Fills a rectangle. On a screen with a scale, its edges may lie between two pixels, and are rounded to whole pixels.
     void fillRect (const juce::Rectangle<int>& area, bool replace) override
     {
         if (isRotated())
-            fillRotated (area.toFloat());
+            fillRotated (area.toFloat());                // The toolkit has no way to replace the pixels of a rotated rectangle.
         else if (canWritePixels() && hasFullOpacity())
-            writeRectangle (getWholePixels (area));
+            writeRectangle (getWholePixels (area));      // An opaque colour always replaces the pixels.
         else
             Toolkit::fillRect (getWholePixels (area), replace);
     }
@@ -160,17 +161,17 @@ public:
             Toolkit::drawImage (image, juce::AffineTransform::translation (place));
     }
 
-    // Draws a character of a text.
+    // Draws a character of a text. Its shape is kept for the next time, unless the character is turned or scaled.
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
         const bool isTurnedOrScaled = ! transform.isOnlyTranslation();
-        if (isTurnedOrScaled || ! canWriteTextsIntoPicture())
+        if (isTurnedOrScaled || ! canDrawTextsWithoutToolkit())
             return fillGlyphOutline (glyph, transform);
         const auto& shape = getShapesOfCharacters().get (glyph);
         if (isEmoji (shape))
             drawEmoji (glyph, transform);
         else
-            writeShape (shape, getOrigin (transform).transformedBy (state().toPixels));
+            drawKeptShape (shape, getOrigin (transform).transformedBy (state().toPixels));
     }
     static bool isEmoji (const GlyphShapes::Shape& shape) { return shape.levels.empty(); }       // or a space
     void drawEmoji (int glyph, const juce::AffineTransform& transform) { GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels)); }
@@ -208,10 +209,10 @@ private:
     const State& state() const { return states.back(); }
 
     // Whether texts can be written straight into the picture. Otherwise the toolkit has to paint them.
-    bool canWriteTextsIntoPicture() const { return ! state().isPaintedByToolkit && state().fill.isColour() && ! isRotated(); }
+    bool canDrawTextsWithoutToolkit() const { return ! state().isPaintedByToolkit && state().fill.isColour() && ! isRotated(); }
 
     // The same for all else, which is written only into pictures with transparency: they have 32 bits for each pixel.
-    bool canWritePixels() const { return pixels.pixelFormat == juce::Image::ARGB && canWriteTextsIntoPicture(); }
+    bool canWritePixels() const { return pixels.pixelFormat == juce::Image::ARGB && canDrawTextsWithoutToolkit(); }
 
     // Also when mirrored. Then the sides of a rectangle aren't those of a rectangle of pixels.
     bool isRotated() const
@@ -311,8 +312,8 @@ private:
     // Paints a colour over a pixel. `covered` tells how much of the pixel is covered, from 0 to 256.
     static void mixIn (Pixel colour, juce::uint32 covered, Pixel& pixel)
     {
-        const auto added = scaleChannels (colour, covered);
-        const auto kept = scaleChannels (pixel, 256 - getAlpha (added));
+        const auto added = scaleChannels (colour, covered);              // The channels of a Pixel are already multiplied by its alpha.
+        const auto kept = scaleChannels (pixel, 256 - getAlpha (added)); // The highest alpha is 255: the remaining 1/256 is rounded to 0.
         pixel = makePixel (added + kept);
     }
 
@@ -384,16 +385,16 @@ private:
         }
     }
 
-    // Draws the part of a line that lies in one column of pixels, within the given rows.
+    // Draws the part of a line that lies in one column of pixels, within the given rows. For a steep line, rows and columns are exchanged.
     void writeColumn (const LinePiece& line, int column, juce::Range<int> rows, Pixel colour) const
     {
         const FixedPoint top = line.getTop (column), bottom = top + line.heightInColumn;
         const int firstRow = std::max (rows.getStart(), getRow (top));
         const int lastRow = std::min (rows.getEnd() - 1, getRow (bottom));
         for (int row = firstRow; row <= lastRow; ++row)
-            mixIn (colour, getCoveredPart (row, top, bottom), getPixel (line, column, row));
+            mixIn (colour, getCoveredPart (row, top, bottom), getPixel (column, row, line.isSteep));
     }
-    Pixel& getPixel (const LinePiece& line, int column, int row) const { return line.isSteep ? *pixelAt (row, column) : *pixelAt (column, row); }
+    Pixel& getPixel (int column, int row, bool isSteep) const { return isSteep ? *pixelAt (row, column) : *pixelAt (column, row); }
     static int getRow (FixedPoint y) { return (int) (y >> fractionBits); }
 
     // How much of a pixel lies between the top and the bottom of a line, from 0 to 256.
@@ -434,7 +435,7 @@ private:
     static void blend (Pixel colour, juce::uint32 level, juce::PixelRGB& pixel) { pixel.blend (colour, level); }
 
     // Draws a character. It may begin at any eighth of a pixel (subpixel), so that letters stand evenly.
-    void writeShape (const GlyphShapes::Shape& shape, juce::Point<float> place) const
+    void drawKeptShape (const GlyphShapes::Shape& shape, juce::Point<float> place) const
     {
         const int top = juce::roundToInt (place.y) + shape.pixels.getY();
         const int leftSubpixel = roundToSubpixels (place.x) + toSubpixels (shape.pixels.getX());
@@ -488,8 +489,8 @@ public:
     void paint (juce::Graphics& g) override
     {
         auto* rendererOfWindow = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
-        if (rendererOfWindow == nullptr)
-            paintPictureOutsideWindow (g);
+        if (rendererOfWindow == nullptr)                 // The component is painted into an image, not into its window.
+            paintPictureIntoImage (g);
         else if (shouldUsePicture (g.getClipBounds()))
             paintPictureInWindow (g, *rendererOfWindow);
         else
@@ -524,18 +525,18 @@ private:
     // Draws the kept picture of the component in its window.
     void paintPictureInWindow (juce::Graphics& window, QuickRenderer& rendererOfWindow)
     {
-        useOpacityOfComponent (window);
+        useOpacityOfComponent (window);                  // passes the opacity on to rendererOfWindow
         const auto componentToWindow = rendererOfWindow.getTransformToPixels();
         updatePicture (componentToWindow);
         rendererOfWindow.drawUnscaled (keptPicture, getPlaceInWindow (componentToWindow).roundToInt(), component.isOpaque());
     }
 
     // Draws the kept picture of the component in a snapshot, which may have another scale than the window.
-    void paintPictureOutsideWindow (juce::Graphics& snapshot)
+    void paintPictureIntoImage (juce::Graphics& snapshot)
     {
         useOpacityOfComponent (snapshot);
         const float scale = snapshot.getInternalContext().getPhysicalPixelScaleFactor();
-        updatePicture (juce::AffineTransform::scale (scale));
+        updatePicture (juce::AffineTransform::scale (scale));            // also sets componentToPicture
         snapshot.drawImageTransformed (keptPicture, componentToPicture.inverted());
     }
 
@@ -636,6 +637,6 @@ void strokeLine (juce::Graphics& g, const juce::Path& path, const juce::PathStro
     auto* renderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
     const bool isThin = stroke.getStrokeThickness() <= widestThinLine;
     const bool isDrawn = isThin && renderer != nullptr && renderer->strokeThinLine (path, stroke.getStrokeThickness());
-    if (! isDrawn)
+    if (! isDrawn)                                       // strokeThinLine draws no curves
         g.strokePath (path, stroke);
 }
