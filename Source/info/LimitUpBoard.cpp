@@ -135,7 +135,7 @@ void LimitUp_BlockAnalysis::chooseDefaultSector()
         table.selectRow (0, withoutScrolling);
 }
 
-// No sector has limit-ups yet today. The other panels of the page, which show the chosen sector, become empty, too.
+// Chooses no sector, as none is listed. The empty code also empties the other panels of the page, which show the chosen sector.
 void LimitUp_BlockAnalysis::chooseNoSector()
 {
     chosenSector.clear();

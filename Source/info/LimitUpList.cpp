@@ -58,7 +58,7 @@ void LimitUp_InfoComponent::limitUpDataChanged()
     if (hasLoadingFailed())
         return;
     scrollBelowNewRows (formerPosition, idOfNewestRow);
-    positionToRestore = nothingToRestore;
+    positionToRestore = nothingToRestore;                // From now on, getScrollPosition() tells where the list really is.
     updateNewestRow();
     list.selectRow (findRow (data.getStocks(), idOfSelectedRow), withoutScrolling);
 }
@@ -93,7 +93,7 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
     const auto time = juce::Time (stock.tradeDateTime * 1000).formatted ("%H:%M:%S");
     const auto& daysAtLimit = stock.combat;
     juce::Rectangle<int> rest (width, height);
-    int columnsLeft = 5;
+    int columnsLeft = 5;                                 // The fifth column, the change, is drawn after the loop.
     for (const auto& text : { time, stock.name, stock.status, daysAtLimit })
     {
         drawText (g, text, rest.removeFromLeft (rest.getWidth() / columnsLeft), juce::Justification::centred, false);

@@ -34,7 +34,7 @@ LiveComponent::LiveComponent (const PanelContext& context) : BaseComponent (cont
     request();
 }
 
-// The tab bar comes with the page's layout. The button for earlier lessons lies on the tab bar.
+// Creates the tab bar, if the settings describe one, and then the button for earlier lessons, which lies in front of the tab bar.
 void LiveComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -56,17 +56,16 @@ void LiveComponent::stateButtonClicked()
         openRecordings();
 }
 
-// Asks for the lesson of the present user. The lesson and the cover of a former user go.
+// Asks for the lesson of the present user. If another user was signed in before, that user's lesson is hidden.
 void LiveComponent::request()
 {
     const auto folderOfUser = userFolder().getChildFile ("zhibokecheng");
-    const bool isOtherUser = folderOfUser != coverFolder;
-    if (isOtherUser)
+    if (folderOfUser != coverFolder)
     {
         coverFolder = folderOfUser;
         coverRequest.ignoreAnswers();
-        showCover ({});
-        overlay.setVisible (false);
+        showCover ({});                                  // removes the picture of the former lesson
+        overlay.setVisible (false);                      // hides the title and the time of the former lesson
     }
     data.request();
 }

@@ -27,16 +27,12 @@ bool isKeyWord (const juce::String& text)
     return text.isNotEmpty() && text.containsOnly ("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
 }
 
-// Values between these two limits are rounded to `number`. For 3, they include 2.5 but not 3.5, and for -3, they include -2.5 but not -3.5.
+// Values between these two limits are rounded to `number`. Halves are rounded away from zero: 2.5 becomes 3, and 3.5 becomes 4.
 std::pair<double, double> getLimitsBeforeRounding (double number, int decimals)
 {
     const double half = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6)), tiny = 1e-6 * half;
-    const double lower = number - half, upper = number + half;
-    if (number > 0)
-        return { lower - tiny, upper - tiny };
-    if (number < 0)
-        return { lower + tiny, upper + tiny };
-    return { lower, upper };
+    const double towardsZero = number > 0 ? -tiny : (number < 0 ? tiny : 0.0);   // so that the limits of 3 include 2.5, but not 3.5
+    return { number - half + towardsZero, number + half + towardsZero };
 }
 
 // Can the exchange check this condition? It knows no formulas, and needs the name of a figure and the values.
@@ -121,7 +117,7 @@ SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
 // Asks the exchange for the shares that fulfil the user's conditions.
 void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterText, bool includeRiskyShares)
 {
-    includesRiskyShares = includeRiskyShares;
+    includesRiskyShares = includeRiskyShares;            // The exchange always sends risky shares. takeAnswer() removes them if need be.
     filter::Condi conditions { .conditionText = std::move (filterText) };
     const auto questionId = juce::Uuid().toString().toStdString();
     filter::QZdata_f10Filter (questionId, std::move (range.blocks), std::move (conditions), std::move (range.stocks),

@@ -45,7 +45,7 @@ CAppendCondition::CAppendCondition() : questionMark ("打开开关特色指标�
     lookAndFeelChanged();
 }
 
-// Shows the two conditions of a kind of funds, and which are on. While the server chooses the shares, the user can't tick the conditions.
+// Shows two conditions by which the user can choose among the shares that a kind of funds buys, and a switch that lets the server choose instead.
 void CAppendCondition::show (int kindOfFunds, const State& state)
 {
     first.setButtonText (conditionNames[kindOfFunds].first);

@@ -84,19 +84,19 @@ void CFundsRevealed::shareSelected (CExtendSelectStockResult& list)
         lastUsedList = &list;
 }
 
-// Adds a button to each list that shows how its shares did in the past.
+// Adds a button to each list that shows how its shares did in the past. The lower list has contested shares, which several kinds of investors buy.
 void CFundsRevealed::offerPastResults()
 {
     lowerList->offerPastResults ([] { return PastResultsSource { .pool = sharePools::StrategyPool::contested }; });
     upperList->offerPastResults ([this]
     {
-        const auto poolOfKind = static_cast<sharePools::StrategyPool> (userChoice.kind);
+        const auto poolOfKind = static_cast<sharePools::StrategyPool> (userChoice.kind);     // Each kind has a pool with the same number.
         const auto conditionNames = CAppendCondition::getNamesOfConditions (userChoice.kind, userChoice.conditions[userChoice.kind]);
         return PastResultsSource { .pool = poolOfKind, .conditions = conditionNames };
     });
 }
 
-// Each kind of funds has a pool of the shares that it buys. The upper list shows only the pool of the chosen kind.
+// The upper list shows the shares that the chosen kind of investors buys, and the lower list those that several kinds buy.
 void CFundsRevealed::subscribeToPools()
 {
     for (const auto& kind : fundsKinds)
@@ -111,10 +111,10 @@ void CFundsRevealed::subscribeToPools()
     }
     callbacks.push_back (lowerPool.changed.subscribe ([this] { showPurchases (*lowerList, lowerPool, "amount"); }));
     callbacks.push_back (lowerPool.failed.subscribe ([this] { lowerList->showFailure(); }));
-    callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
+    callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));    // Both lists show this time.
 }
 
-// In the usage records, each of the two lists counts as a page.
+// Records which share was selected last in each list. The upper list is recorded under the title of the page, the lower one under its own.
 CFundsRevealed::~CFundsRevealed()
 {
     if (auto* records = UsageRecords::getInstance())
@@ -215,7 +215,7 @@ bool CFundsRevealed::chooseKind (const juce::String& name)
     if (chosenKind == nullptr)
         return false;
     userChoice.kind = chosenKind->number;
-    switchOffServerChoice();                             // The user can let the server choose the shares, but only for the kind on show.
+    switchOffServerChoice();                             // If the server chose the shares, it did so only for the former kind.
     moveKeyboardToUpperList();
     requestBothLists();
     return true;
@@ -267,25 +267,24 @@ void CFundsRevealed::moveKeyboardToUpperList()
         upperList->getShareList().grabKeyboardFocus();
 }
 
-// Asks the server what each kind of investors buys, and what several kinds buy. The upper list shows only the kind that the user has chosen.
+// Asks the server for the shares of the upper list, which one kind of investors buys, and of the lower list, which several kinds buy.
 void CFundsRevealed::requestBothLists()
 {
     updateButtons();
     upperList->setFundsType (userChoice.kind);
-    upperList->refreshList();                            // The list waits for new shares.
+    upperList->refreshList();                            // empties the list until the new shares arrive
     const auto request = buildRequest();
-    for (auto& sharesOfKind : upperPools)
+    for (auto& sharesOfKind : upperPools)                // All kinds are asked for, but the upper list shows only the chosen one.
         sharesOfKind.request (request);
     requestLowerList();
 }
 
-// Asks for the shares that several kinds of investors buy. A switch lets the user choose the order of the server, with the largest purchases first.
+// Asks for the shares that several kinds of investors buy. They keep the server's order, unless the user has switched off "largest first".
 void CFundsRevealed::requestLowerList()
 {
     const auto& head = lowerList->getHead();
-    const bool isSwitchedOff = head.hasOrderSwitch() && ! head.areLargestPurchasesFirst();
-    lowerList->keepServerOrder (! isSwitchedOff);
-    lowerList->refreshList();                            // The list waits for new shares.
+    lowerList->keepServerOrder (head.areLargestPurchasesFirst() || ! head.hasOrderSwitch());
+    lowerList->refreshList();                            // empties the list until the new shares arrive
     lowerPool.request (buildRequest());
 }
 

@@ -49,21 +49,22 @@ int getDaysBeforeNewSignal (const juce::String& indicator) { return indicator ==
 const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n2、进入历史表现的股票均为当前股池收盘的股票再经过塔恩特殊算法计算进入当前历史表现。"_s;
 }
 
-// Creates a page that explains an indicator, and lists the shares with its signal. A click on another indicator shows that one a moment later.
+// Creates a page that explains an indicator, and lists the shares that show its signal.
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     : BaseComponent (context), eventId (context.eventId), indicatorGroups (getAllIndicators()), historyButton ("历史表现"_s)
 {
+    // chooseIndicator() can change the selection in the list, so it is called only after the present click.
     indicatorList.onSelect = [this] (const juce::String& indicator) { callLater (*this, [this, indicator] { chooseIndicator (indicator); }); };
     addChildComponent (indicatorList);
 
     const juce::var noSettings;
     const auto makeWebPage = [] (const PanelContext& contextOfPage) { return std::make_unique<Web_Component> (contextOfPage); };
-    explanation.show ({ .componentName = "WebBrowser", .pageTitle = pageTitle }, noSettings, makeWebPage);
+    explanation.show ({ .componentName = "WebBrowser", .pageTitle = pageTitle }, noSettings, makeWebPage);   // explains the indicator
     explanation.followsOtherPanels = false;
 
     createConditions();
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .pageTitle = pageTitle }, ListKind::featureIndicator);
-    subscriptions = results->subscribeTo (sharesFromServer);
+    subscriptions = results->subscribeTo (sharesFromServer); // The list shows the shares whenever the server sends them.
     createButtons();
 }
 
@@ -103,16 +104,16 @@ void CFormulaSelectStock::recordLeavingIndicator()
     records->endAllVisits();
 }
 
-// The page offers all indicators, unless the settings name a single one.
+// At first, indicatorGroups contains all indicators. If the settings name a single one, the page offers only this one.
 void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     const auto singleIndicator = readSingleIndicator (settings);
     indicatorList.setVisible (singleIndicator.name.isEmpty());
-    if (singleIndicator.name.isNotEmpty())               // Otherwise, indicatorGroups still contains all indicators.
+    if (singleIndicator.name.isNotEmpty())
         indicatorGroups = { IndicatorGroup { .items = { singleIndicator } } };
 
-    stateOfLastVisit = getStateToRestore();              // offerIndicators() shows the indicator that the user saw last
+    stateOfLastVisit = getStateToRestore();              // offerIndicators() reads from this which indicator the user saw last
     subscriptions.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { offerIndicators(); }));
     offerIndicators();
     if (hasPromotionButton (settings))
@@ -236,14 +237,14 @@ void CFormulaSelectStock::showNoIndicator()
     historyButton.setEnabled (false);
 }
 
-// Asks for the shares that show a new signal of the indicator today.
+// Asks for the shares that show the signal of the indicator today, after some days without it.
 void CFormulaSelectStock::requestShares()
 {
     if (shownIndicator.isEmpty())
         return;
     const auto choices = conditions.completeChoices();
     results->keepServerOrder (true);
-    results->refreshList();                              // The list waits for new shares.
+    results->refreshList();                              // empties the list until the new shares arrive
     sharesFromServer.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
                                 .daysWithoutSignal = getDaysBeforeNewSignal (shownIndicator) });
 }

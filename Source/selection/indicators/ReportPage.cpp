@@ -6,7 +6,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
-// Shows when the research papers were updated. The page gets its tabs from the page file, in applyLayoutParams.
+// Creates the text that tells when the research papers were updated.
 ReportComponent::ReportComponent (const PanelContext& context) : BaseComponent (context)
 {
     timeLabel.setFont (makeYaHeiFont (17.0f));
@@ -19,13 +19,14 @@ ReportComponent::ReportComponent (const PanelContext& context) : BaseComponent (
     lookAndFeelChanged();
 }
 
+// Reads all tabs from the settings. The user's rights decide which of them are shown. At first, the tab of his last visit is open.
 void ReportComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     for (const auto& item : readElements (settings["TabBar"], "item"))
         allTabs.push_back ({ .id = readText (item, "id"), .text = readText (item, "text") });
-    showTabs (readInt (getStateToRestore(), "curTabIndex", -1));
-    callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { showTabs(); }));
+    showTabs (readInt (getStateToRestore(), "curTabIndex", -1));     // the tab of his last visit, or -1 if there was none
+    callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { showTabs(); }));  // keeps the open tab if possible
 }
 
 void ReportComponent::refreshSelection() { showTabs(); }
@@ -84,15 +85,16 @@ void ReportComponent::tabChanged (const TabEvent& tab) { showTab (tab.id, tab.in
 // The address of a web page that has new figures each day, and in which the Return key opens what is marked.
 static juce::String getAddressOfTab (int index) { return "#addr#/newYbcl/" + juce::String (index) + "#newEachDay##takesReturn#"; }
 
-// Loads the web page of a tab, unless the user has no right to it.
+// Opens a tab, unless the user has no right to it. All tabs use the same web panel, which then loads the address of the tab.
 void ReportComponent::showTab (const juce::String& id, int index)
 {
     if (id.isEmpty() || Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::notUsable)
         return;
     shownTab = id;
+    const juce::var noSettings;
     const auto makePage = [] (const PanelContext& context) { return std::make_unique<Web_Component> (context); };
-    if (! webPage)
-        webPage.show ({ .componentName = "WebBrowser_2", .pageTitle = "研报策略"_s, .stateToRestore = getStateToRestore() }, {}, makePage);
+    if (! webPage)                                       // The first tab creates the web panel.
+        webPage.show ({ .componentName = "WebBrowser_2", .pageTitle = "研报策略"_s, .stateToRestore = getStateToRestore() }, noSettings, makePage);
     static_cast<Web_Component*> (webPage.get())->setUrlTemplate (getAddressOfTab (index));
     resized();
 }

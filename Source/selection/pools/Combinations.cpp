@@ -17,7 +17,7 @@ namespace
 constexpr size_t mostCombinations = 11;                  // built-in ones included
 constexpr int longestName = 12;
 
-// The built-in combinations. A share meets a combination if it shows all of the signals. The user needs the right to the function.
+// The built-in combinations. A share meets a combination if it shows all of the signals. `funcId` is the right that the user needs for it.
 const std::vector<Combination>& getBuiltInCombinations()
 {
     static const juce::StringArray allShares { juce::String (AllSharesBlock) };
@@ -103,11 +103,11 @@ std::shared_ptr<SelectStockGroupMgr> SelectStockGroupMgr::getShared()
     return combinations;
 }
 
-// Loads the combinations of search conditions of each user who signs in. There are also built-in ones, and the user's rights decide which he sees.
+// Loads the combinations of search conditions that the user has saved, now and whenever another user signs in.
 SelectStockGroupMgr::SelectStockGroupMgr()
 {
     userCallback = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { loadCombinationsOfUser(); });
-    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { listChanged.call(); });
+    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { listChanged.call(); }); // The built-in combinations need rights.
     loadCombinationsOfUser();
 }
 
@@ -141,7 +141,8 @@ void SelectStockGroupMgr::followServer()
     serverChanges = createFeedOfChanges (user);
     changesCallback = serverChanges->subscribe ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
     resumptionCallback = serverChanges->resumed.subscribe ([this] { reload(); });
-    combinationsLoader.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
+    const auto askServer = [user] (JsonCallback takeAnswer) { oneKeyCombinations::get (user, std::move (takeAnswer)); };
+    combinationsLoader.ask (askServer);                  // takeAllCombinations() gets the answer.
 }
 
 // The combinations that the user may see.
@@ -229,17 +230,17 @@ void SelectStockGroupMgr::takeServerChange (const std::string& json)
     listChanged.call();
 }
 
-// Returns a function that takes the server's answer to a change. It changes the list, or tells the user why the server has refused.
+// Returns a function that takes the server's answer. It calls `changeList` if the server has accepted a change, or else `onRefused`.
 JsonCallback SelectStockGroupMgr::changeWhenAccepted (std::function<void (const juce::var& answer)> changeList, OnRefused onRefused)
 {
-    const auto takeAnswer = [list = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused] (auto& json, auto&, auto status)
+    const auto takeAnswer = [self = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused] (auto& json, auto&, auto status)
     {
         if (CUserMgr::getInstance()->getUserId() != userWhoAsked)
             return;
         const auto answer = parseJson (json);
         if (! isAccepted (answer, status))
             runCallback (onRefused, readReason (answer));
-        else if (list != nullptr)
+        else if (self != nullptr)                        // changeList() changes this object.
             changeList (answer);
     };
     return toMessageThread (takeAnswer);
@@ -260,6 +261,7 @@ void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoice
                              conditions.includeST, changeWhenAccepted (addToList, onRefused));
 }
 
+// Renames a combination at the server. When the server has accepted this, it is renamed in the list here.
 void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& newName, OnRefused onRefused)
 {
     const auto combination = std::ranges::find (ownCombinations, key, &Combination::key);
@@ -273,7 +275,7 @@ void SelectStockGroupMgr::rename (const juce::String& key, const juce::String& n
                 own.name = newName;
         listChanged.call();
     };
-    const auto& conditions = combination->conditions;
+    const auto& conditions = combination->conditions;    // The server wants them together with the new name.
     oneKeyCombinations::rename (userId.toStdString(), key.toStdString(), encodeList (conditions.ranges), encodeList (conditions.signals),
                                 urlEncodeToStd (newName), conditions.includeST, changeWhenAccepted (renameInList, onRefused));
 }

@@ -56,8 +56,9 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
     sidebar.entryHeight = entryHeight;
-    // Shows the conditions of the entry that was selected. If the user has no right to them, false keeps the former entry selected.
-    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return areConditionsShownAlready || chooseEntry (id); };
+    // Shows the conditions of the selected entry. If the user has no right to them, false keeps the former entry selected.
+    // When the user has saved the conditions on show, their new entry is selected, but the conditions stay as they are.
+    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return keepsConditions || chooseEntry (id); };
     sidebar.onItemMouse = [this] (auto& click) { if (click.mods.isPopupMenu()) showMenuLater (click.eventComponent->getComponentID()); };
     addAndMakeVisible (sidebar);
     createConditions();
@@ -72,7 +73,7 @@ void CYIJianSanDiao::showMenuLater (const juce::String& id)
         callLater (*this, [this, id] { showGroupMenu (id); });
 }
 
-// Creates the list of the shares that meet the conditions.
+// Creates the list of the shares that meet the conditions, with a button that shows how such shares did in the past.
 void CYIJianSanDiao::createShareList()
 {
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .pageTitle = pageTitle }, ListKind::signalCombination);
@@ -80,7 +81,7 @@ void CYIJianSanDiao::createShareList()
     {
         return PastResultsSource { .kind = ListKind::signalCombination, .combination = getIdInPastResults (sidebar.getSelectedId()) };
     });
-    subscriptions = results->subscribeTo (sharesFromServer);
+    subscriptions = results->subscribeTo (sharesFromServer); // The list shows the shares whenever the server sends them.
 }
 
 // Creates the panel in which the user combines conditions. A button saves them, unless there is a combination with the same conditions.
@@ -171,8 +172,8 @@ void CYIJianSanDiao::selectEntryOfLastVisit()
 {
     const bool canBeSelected = sidebar.findItem (entryToSelectLater) >= 0 && isUsable (entryToSelectLater);
     if (canBeSelected)
-        selectEntryOfShownConditions (entryToSelectLater);
-    if (canBeSelected || ! mayComeLater (entryToSelectLater))
+        selectEntryAndKeepConditions (entryToSelectLater);
+    if (canBeSelected || ! mayComeLater (entryToSelectLater)) // It is selected now, or will never be in the sidebar.
         entryToSelectLater.clear();
 }
 
@@ -197,11 +198,11 @@ bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_M
 void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (sidebar.findItem (id)); }
 
 // Selects an entry in the sidebar, but leaves the conditions and the listed shares as they are.
-void CYIJianSanDiao::selectEntryOfShownConditions (const juce::String& id)
+void CYIJianSanDiao::selectEntryAndKeepConditions (const juce::String& id)
 {
-    areConditionsShownAlready = true;
+    keepsConditions = true;
     selectEntry (id);
-    areConditionsShownAlready = false;
+    keepsConditions = false;
 }
 
 // Shows the combination that the user has just selected in the sidebar. False: it no longer exists, or he has no right to it.
@@ -209,18 +210,18 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& selectedId)
 {
     if (! combinations->find (selectedId) || ! isUsable (selectedId))
         return false;
-    entryToSelectLater.clear();
-    showSelectedCombination();
+    entryToSelectLater.clear();                          // The entry of his last visit needn't be selected any more.
+    showSelectedCombination();                           // The sidebar knows which one is selected.
     showOrHideControls();
     return true;
 }
 
-// Shows the conditions as soon as the page has a combination, even before the sidebar lists it. Only built-in combinations have past results.
+// Shows the conditions if the page has a combination, and the button for past results if it is a built-in one.
 void CYIJianSanDiao::showOrHideControls()
 {
     const auto selectedEntry = sidebar.getSelectedId();
     const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
-    conditionPanel.setContentVisible (getShownEntry().isNotEmpty());
+    conditionPanel.setContentVisible (getShownEntry().isNotEmpty()); // also while the sidebar doesn't list the combination yet
     results->getHead().setHistoryButtonVisible (isBuiltIn);
 }
 
@@ -286,18 +287,17 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
         sendToServer (name, wanted);
 }
 
-// Sends a new combination to the server, which keeps it for the user.
+// Sends a new combination to the server, which keeps it for the user. Once it is saved, it has an entry in the sidebar.
 void CYIJianSanDiao::sendToServer (const juce::String& name, const SelectStockChoices& wanted)
 {
     const SafePointer page (this);
     const auto onSaved = [page, wanted] (const juce::String& entry) { if (page != nullptr) page->showSavedCombination (wanted, entry); };
     const auto onRefused = [page, wanted, name] (const juce::String& reason)
     {
-        const auto tryAgain = [page, wanted, name] { page->saveCombination (wanted, name); };    // only called while the page exists
-        if (page != nullptr)
-            page->showRefusal (reason, tryAgain);
-        else
-            showNoticeOfRefusal (name, reason);
+        if (page == nullptr)
+            return showNoticeOfRefusal (name, reason);
+        const auto tryAgain = [page, wanted, name] { page->saveCombination (wanted, name); };
+        page->showRefusal (reason, tryAgain);            // calls tryAgain only if the page still exists then
     };
     combinations->add (name, wanted, onSaved, onRefused);
 }
@@ -319,11 +319,11 @@ void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, cons
     showBubbleOver (*this, "已添加组合"_s, BubbleIcon::success);
 }
 
-// Selects a new combination of search conditions, and lists its shares, unless they are listed already.
+// Selects a new combination in the sidebar, and lists the shares that meet its conditions, unless they are listed already.
 void CYIJianSanDiao::selectNewCombination (const juce::String& entry, const SelectStockChoices& itsConditions)
 {
-    selectEntryOfShownConditions (entry);
-    entryToSelectLater.clear();
+    selectEntryAndKeepConditions (entry);                // The page shows the conditions of the new combination already.
+    entryToSelectLater.clear();                          // The entry of the last visit needn't be selected any more.
     conditionPanel.setSaveButtonVisible (false);
     if (conditionsOfListedShares != itsConditions)
         showSelectedCombination();

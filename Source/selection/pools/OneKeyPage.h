@@ -34,7 +34,7 @@ private:
     juce::String getShownEntry() const;
     void selectFirstUsableEntry();
     void selectEntry (const juce::String& id);
-    void selectEntryOfShownConditions (const juce::String& id);
+    void selectEntryAndKeepConditions (const juce::String& id);
     bool chooseEntry (const juce::String& selectedId);   // false: the user has no right to it
     bool isUsable (const juce::String& id) const;
     void showOrHideControls();
@@ -59,6 +59,6 @@ private:
     PoolData sharesFromServer { Pool::signalCombination };
     SelectStockChoices conditionsOfListedShares;         // the user may have chosen others since
     juce::String entryToSelectLater;                     // of the last visit: selected once the sidebar has it; empty from then on
-    bool areConditionsShownAlready = false;              // while the entry of these conditions is selected
+    bool keepsConditions = false;                        // while an entry is selected whose conditions are shown already
     std::vector<CallbackHandle> subscriptions;
 };

@@ -226,7 +226,7 @@ void PoolPage::restoreConditions (const juce::var& state)
         datedConditions->setDate (toDay (readText (state, "reportDate")));
 }
 
-// Keeps for the user's next visit which list is shown, the state of the list, and the conditions and the day that he has chosen.
+// Keeps the user's choices for his next visit to the page.
 juce::var PoolPage::getPageState() const
 {
     juce::NamedValueSet state { { "List", results->getShareList().getListState() } };
@@ -259,8 +259,8 @@ void PoolPage::showWarmPrompt (std::function<void()> onClick)
 void PoolPage::requestShares()
 {
     const auto chosen = conditions != nullptr ? conditions->getChoices() : SelectStockChoices();
-    const juce::String signal = chosen.signals[0];       // The user can choose only one. Empty: he has chosen none.
-    results->refreshList();                              // The list waits for new shares.
+    const juce::String signal = chosen.signals[0];       // The user can choose one at most. If there is none, [0] is an empty text.
+    results->refreshList();                              // empties the list until the new shares arrive
     poolData->request ({ .signal = signal, .conditions = chosen.furtherConditions });
 }
 
@@ -295,13 +295,13 @@ juce::var PoolPage::findRecord (const std::string& code) const
 void PoolPage::showShares (bool scrollsToTop)
 {
     auto codes = poolData->getCodes();
-    if (datedConditions != nullptr)
-        datedConditions->setAllowedDays (getDaysOfResearchPapers (poolData->getItems()));
     if (isDayChosen())
         std::erase_if (codes, [this] (const std::string& code) { return ! isOfChosenDay (code); });
 
     results->showStocks (codes, scrollsToTop);
     results->setUpdateTime (poolData->getUpdateTime());
+    if (datedConditions != nullptr)                      // the panel in which the user can choose a day, if the page has one
+        datedConditions->setAllowedDays (getDaysOfResearchPapers (poolData->getItems()));
 }
 
 // Fills a cell in a column that only lists of pools have. False: there is nothing to show.

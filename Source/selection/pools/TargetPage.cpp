@@ -37,7 +37,7 @@ void TeacherTarget::lookAndFeelChanged()
             buttons[i]->setImages (images[0], images[1]);
 }
 
-// Shows the pool that was on show when the user left the page.
+// Reads in which state the user left each pool (a list of shares), and shows the pool that he saw last. "type" is the number of a pool.
 void TeacherTarget::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -86,11 +86,11 @@ void TeacherTarget::showPool (int type)
     resized();
 }
 
-// Opens the page of a pool in the state in which the user left it.
+// Opens the page of a pool (a list of shares) in the state in which the user left it.
 void TeacherTarget::openPage (const PoolStyle& style, const juce::var& formerState)
 {
     const auto makePage = [&style] (const PanelContext& context) { return std::make_unique<PoolPage> (context, style); };
-    const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });
+    const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });      // shows a notice on risks below the list
     shownPool.show ({ .componentName = getComponentName() + "Pool", .pageTitle = getPageTitle(), .stateToRestore = formerState }, settings, makePage);
 }
 
@@ -108,6 +108,7 @@ void TeacherTarget::resized()
     shownPool.setBounds (area);
 }
 
+// Paints the strip behind the buttons at the top, and the narrow gap between the strip and the list of shares.
 void TeacherTarget::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::window::pageGaps));
