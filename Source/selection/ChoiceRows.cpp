@@ -7,7 +7,7 @@
 #include "widgets/SkinColourIds.h"
 
 static constexpr int titleX = 20, titleWidth = 74, titleGap = 13, lineHeight = 18, lineGap = 15;
-static constexpr int firstX = titleX + titleWidth + titleGap; // of the choices
+static constexpr int rightOfTitle = titleX + titleWidth + titleGap;
 static constexpr int choiceRadioGroup = 999, stRadioGroup = 100110;
 static constexpr bool isOffAtFirst = false, isOnAtFirst = true;
 
@@ -43,16 +43,15 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size that the row needs within this width. The title counts as a choice of the first line, so that the next lines can hold one more.
+// The size that the row needs within this width. All lines begin to the right of the title. The later ones may hold one choice more than the first.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
     if (choices.empty() || width < cellWidth)
         return {};
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
-    const int numInFirstLine = choicesInLines.front();
-    const int mostInLine = numLines == 1 ? numInFirstLine : numInFirstLine + 1;
-    const int neededWidth = firstX + mostInLine * cellWidth;
+    const int mostInLine = numLines == 1 ? choicesInLines.front() : choicesInLines.front() + 1;
+    const int neededWidth = rightOfTitle + mostInLine * cellWidth;
     return { juce::jmin (neededWidth, width), numLines * lineHeight + (numLines - 1) * lineGap };
 }
 
@@ -62,9 +61,9 @@ std::vector<int> CResizableArea::countChoicesInLines (int width) const
     std::vector<int> counts { 0 };
     for (const auto& choice : choices)
     {
-        const int mostInLine = counts.size() == 1 ? maxPerLine - 1 : maxPerLine;          // The title counts as a choice of the first line.
-        const bool isBelowLimit = maxPerLine == 0 || counts.back() < mostInLine;          // 0: no limit
-        const int x = firstX + counts.back() * cellWidth;
+        const int numTitles = counts.size() == 1 ? 1 : 0;                // Only the first line has a title, which the limit counts, too.
+        const bool isBelowLimit = maxPerLine == 0 || numTitles + counts.back() < maxPerLine;         // 0: no limit
+        const int x = rightOfTitle + counts.back() * cellWidth;
         const bool fitsIntoLine = isBelowLimit && x + choice.button->getSuitWidth() <= width;
         if (! fitsIntoLine)
             counts.push_back (0);
@@ -80,7 +79,7 @@ void CResizableArea::resized()
         return;
     title.setBounds (titleX, 0, titleWidth, lineHeight);
     constexpr int checkBoxIndent = 3;
-    const int firstColumnX = isSingleChoice() ? firstX : firstX + checkBoxIndent;
+    const int firstColumnX = isSingleChoice() ? rightOfTitle : rightOfTitle + checkBoxIndent;
     int x = firstColumnX, y = 0;
     for (const auto& choice : choices)
     {

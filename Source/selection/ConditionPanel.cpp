@@ -12,7 +12,7 @@ namespace
 constexpr int rowGap = 18, lineHeight = 18;
 constexpr int buttonHeight = 30, confirmWidth = 70, confirmGap = 26, foldWidth = 60, rightMargin = 16;
 constexpr int restoreWidth = 90, restoreGap = 30, saveWidth = 90, saveGap = 10;
-constexpr int foldableHeight = 90, foldedHeight = 87;
+constexpr int mostHeightWithoutFoldButton = 90, foldedHeight = 87;
 constexpr int rangeCellWidth = 130, radioCellWidth = 185;
 
 std::vector<ChoiceItem> getDefaultRanges()
@@ -84,10 +84,10 @@ void CSelectStockCondition::createSignalRow (bool singleChoice)
 void CSelectStockCondition::createFurtherRow (bool singleChoice, const std::vector<ChoiceItem>& items)
 {
     if (singleChoice)
-        overlayRow = std::make_unique<CRadioChoice> ("叠加条件 :"_s, items, radioCellWidth);
+        furtherConditionsRow = std::make_unique<CRadioChoice> ("叠加条件 :"_s, items, radioCellWidth);
     else
-        overlayRow = std::make_unique<CToggleChoice> ("叠加条件 :"_s, items, toggleCellWidth);
-    addAndMakeVisible (*overlayRow);
+        furtherConditionsRow = std::make_unique<CToggleChoice> ("叠加条件 :"_s, items, toggleCellWidth);
+    addAndMakeVisible (*furtherConditionsRow);
 }
 
 void CSelectStockCondition::createSTRow()
@@ -113,8 +113,8 @@ SelectStockChoices CSelectStockCondition::getChoices() const
         choices.ranges = rangeRow->getChoices();
     if (signalRow != nullptr)
         choices.signals = signalRow->getChoices();
-    if (overlayRow != nullptr)
-        choices.furtherConditions = overlayRow->getChoices();
+    if (furtherConditionsRow != nullptr)
+        choices.furtherConditions = furtherConditionsRow->getChoices();
     choices.includeST = includeSTRow != nullptr && includeSTRow->isIncludeST();
     return choices;
 }
@@ -131,15 +131,15 @@ SelectStockChoices CSelectStockCondition::completeChoices()
     return choices;
 }
 
-// Switches the buttons of all rows on and off, without a report.
+// Switches these choices on in the rows of the panel, and all others off. ST shares are those in special treatment.
 void CSelectStockCondition::setChoices (const SelectStockChoices& choices)
 {
     if (rangeRow != nullptr)
         rangeRow->setChoices (choices.ranges);
     if (signalRow != nullptr)
         signalRow->setChoices (choices.signals);
-    if (overlayRow != nullptr)
-        overlayRow->setChoices (choices.furtherConditions);
+    if (furtherConditionsRow != nullptr)
+        furtherConditionsRow->setChoices (choices.furtherConditions);
     if (includeSTRow != nullptr)
         includeSTRow->setIncludeST (choices.includeST);
 }
@@ -184,22 +184,20 @@ void CSelectStockCondition::setContentVisible (bool visible)
 std::vector<CResizableArea*> CSelectStockCondition::getRows() const
 {
     std::vector<CResizableArea*> rows;
-    for (auto* row : { rangeRow.get(), signalRow.get(), overlayRow.get() })
+    for (auto* row : { rangeRow.get(), signalRow.get(), furtherConditionsRow.get() })
         if (row != nullptr)
             rows.push_back (row);
     return rows;
 }
 
-// The width that a row of choices may take in a panel of this width. The buttons stand beside the first row.
+// The width that a row of choices may take. Short rows all end left of the buttons. Of long rows, only the first leaves room for the buttons.
 int CSelectStockCondition::getRowWidth (const CResizableArea& row, int panelWidth, bool hasFoldButton) const
 {
-    constexpr int spaceBesideShortRows = 361, spaceBesideLongRows = 140;
+    constexpr int marginOfShortRows = 361, marginOfLongRows = 140;
     if (! hasLongRows())
-        return panelWidth - spaceBesideShortRows;
+        return panelWidth - marginOfShortRows;
     const bool isFirstRow = &row == getRows().front();
-    if (isFirstRow)
-        return panelWidth - getButtonsWidth (hasFoldButton);
-    return panelWidth - spaceBesideLongRows;
+    return panelWidth - (isFirstRow ? getButtonsWidth (hasFoldButton) : marginOfLongRows);
 }
 
 // The width of all buttons beside the first row, with the gaps between them.
@@ -213,7 +211,7 @@ int CSelectStockCondition::getButtonsWidth (bool hasFoldButton) const
     return width;
 }
 
-// The height of the whole panel, with all lines into which its rows wrap.
+// The height of the panel with all its rows of choices. Some panels have one more line, about shares in special treatment (ST).
 int CSelectStockCondition::getUnfoldedHeight (int width, bool hasFoldButton) const
 {
     int height = rowGap;
@@ -227,20 +225,20 @@ int CSelectStockCondition::getPreferredHeight (int width) const
 {
     constexpr bool withoutFoldButton = false, withFoldButton = true;
     const int height = getUnfoldedHeight (width, withoutFoldButton);
-    const bool needsFoldButton = height > foldableHeight;
+    const bool needsFoldButton = height > mostHeightWithoutFoldButton;
     return needsFoldButton ? getUnfoldedHeight (width, withFoldButton) : height;
 }
 
-// Places the panel in its page, and returns the height that the panel takes there.
+// Places the panel in its page, and returns its height. The user can fold a high panel, so that only its top is seen.
 int CSelectStockCondition::setBoundsForWidth (int x, int y, int width)
 {
     int height = getPreferredHeight (width);
-    const bool canFold = height > foldableHeight;
-    if (canFold && ! isUnfolded)
+    const bool hasFoldButton = height > mostHeightWithoutFoldButton;
+    if (hasFoldButton && ! isUnfolded)
         height = foldedHeight;
 
-    foldButton.setVisible (canFold);
-    arrowWhenUnfolded.setVisible (isUnfolded);
+    foldButton.setVisible (hasFoldButton);
+    arrowWhenUnfolded.setVisible (isUnfolded);           // Both arrows are inside the fold button.
     arrowWhenFolded.setVisible (! isUnfolded);
     setBounds (x, y, width, height);
     return height;

@@ -27,7 +27,7 @@ public:
     void createFurtherRow (bool singleChoice, const std::vector<ChoiceItem>& items = getDefaultOverlays());        // 叠加条件
     void createSTRow();
     void createSaveButton();                                                                     // hidden at first
-    void showSixFurtherConditionsPerLine() { overlayRow->maxPerLine = 6; }
+    void showSixFurtherConditionsPerLine() { furtherConditionsRow->maxPerLine = 6; }
     void setToggleCellWidth (int width) { toggleCellWidth = width; }                             // before the rows are made
 
     std::function<void()> onConfirm;                     // 确定; the choices are confirmed afterwards
@@ -69,7 +69,7 @@ private:
     void foldOrUnfold();
     void confirmChoices();
 
-    std::unique_ptr<CResizableArea> rangeRow, signalRow, overlayRow;
+    std::unique_ptr<CResizableArea> rangeRow, signalRow, furtherConditionsRow;
     std::unique_ptr<STCondition_Component> includeSTRow;
     CHvButton confirmButton;
     CFormulaHyperlinkButton restoreLink;

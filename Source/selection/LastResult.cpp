@@ -117,9 +117,9 @@ void CLastSelectStockResult::exportRows()
                                             .kinds = { { "文本文件"_s, "*.txt" } }, .toSave = true };
     fileDialog = std::make_unique<platform::FileDialog> (*this, question, [self = SafePointer<CLastSelectStockResult> (this)] (juce::File file)
     {
-        if (! file.hasFileExtension ("txt"))             // Otherwise, the file dialog itself has asked about overwriting.
+        if (! file.hasFileExtension ("txt"))
         {
-            file = file.getSiblingFile (file.getFileName() + ".txt");
+            file = file.getSiblingFile (file.getFileName() + ".txt");     // The file dialog hasn't checked whether this file exists.
             if (file.exists() && askOkOrCancel ("提示"_s, "文件已存在，是否覆盖？"_s) != dialogOk)
                 return;
         }

@@ -13,10 +13,10 @@
 #include "selection/pools/TargetPage.h"
 #include "shell/framework/FeatureWindows.h"
 
-// Registers the pages for selecting shares, under the names that page files use. Web pages can open the dialog in which the user chooses blocks.
+// Registers the pages for selecting shares, under the names that page files use.
 void registerSelectionPanels (PanelFactory& factory)
 {
-    using PageWithSidebar = TeacherSelector;
+    using PageWithSidebar = TeacherSelector;             // the class of all pages in this list, not only of the first
     constexpr std::pair<const char*, ConstantText> pagesWithSidebar[]
     {
         { "TeacherSelector", "策略精选" }, { "InstitutionalPositions", "机构持仓榜" }, { "NWardFunds", "北向资金" },
@@ -42,5 +42,5 @@ void registerSelectionPanels (PanelFactory& factory)
     factory.add<ReportComponent> ("ReportAnalysis");
     factory.add<CSelectStockResult> ("SelectStockResult");
 
-    getFeatureWindows().chooseBlocks = [] { runBlockChooser ({}); };             // the web page isn't told what the user chooses
+    getFeatureWindows().chooseBlocks = [] { runBlockChooser ({}); };     // Web pages can open this dialog, but aren't told what the user chooses.
 }

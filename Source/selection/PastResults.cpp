@@ -218,8 +218,8 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
     pageBar.onPage = [this] (int page) { turnTo (page); };
     addChildComponent (pageBar);
     addChildComponent (emptyNotice);
-    tip.setMouseCursor (juce::MouseCursor::PointingHandCursor);
-    addAndMakeVisible (tip);
+    questionMark.setMouseCursor (juce::MouseCursor::PointingHandCursor);
+    addAndMakeVisible (questionMark);
     setSize (670, 610);
 }
 
@@ -231,7 +231,7 @@ CFormulaHistoryRecord::~CFormulaHistoryRecord()
 
 void CFormulaHistoryRecord::resized()
 {
-    tip.setBounds (92, 11, 18, 18);                      // beside the title
+    questionMark.setBounds (92, 11, 18, 18);             // beside the title
     auto area = getLocalBounds().reduced (20, 0).withTrimmedTop (53);
     auto fieldArea = area.removeFromTop (30);
     struct Field { juce::Component& component; int width, gapBehind; };
@@ -278,7 +278,7 @@ void CFormulaHistoryRecord::paint (juce::Graphics& g)
     g.setFont (font);
     drawText (g, "历史表现"_s, 20, 0, 80, titleHeight, juce::Justification::centredLeft);
 
-    const auto area = juce::Rectangle<int> (tip.getRight() + 10, 0, getWidth() - tip.getRight() - 20, titleHeight).toFloat();
+    const auto area = getLocalBounds().withHeight (titleHeight).withLeft (questionMark.getRight() + 10).withTrimmedRight (10).toFloat();
     auto description = describeSource();
     description.setFont (fitFont (font, description.getText(), area.getWidth()));
     description.draw (g, area);
@@ -316,22 +316,21 @@ void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId,
     if (record == nullptr)
         return;
     auto area = juce::Rectangle<int> (width, height);
-    auto justification = juce::Justification::centred;
+    auto justification = juce::Justification::centred;   // for numbers and codes
     if (columnId == nameColumn)
     {
         area.removeFromLeft (16);
         justification = juce::Justification::centredLeft;
     }
-    else if (columnId > nameColumn)
+    else if (columnId == gainColumn || columnId == amplitudeColumn || columnId == timeColumn)
     {
-        area.removeFromRight (cellMargin);
-        if (columnId != timeColumn)                      // a time with its minute is as wide as the column
-            area.removeFromRight (sortArrowRoom);
+        const bool needsWholeWidth = columnId == timeColumn;             // The other values end left of the sort arrow in the column's title.
+        area.removeFromRight (needsWholeWidth ? cellMargin : cellMargin + sortArrowRoom);
         justification = juce::Justification::centredRight;
     }
     g.setColour (textColour);
     g.setFont (font);
-    drawText (g, record->texts[columnId - 1], area, justification, true);
+    drawText (g, record->texts[columnId - 1], area, justification, true);         // The ids of the columns begin with 1.
 }
 
 // Return or a double click opens the page of the share, and closes this window.
@@ -344,7 +343,7 @@ void CFormulaHistoryRecord::returnKeyPressed (int row)
     }
 }
 
-// Limits the days that the user can choose. Past results go back a year. The results of today exist only after the market has closed.
+// Limits the days that the user can choose to about a year. The results of today exist only after the market has closed.
 void CFormulaHistoryRecord::limitDays()
 {
     const auto now = dvex::marketTime();
@@ -353,7 +352,7 @@ void CFormulaHistoryRecord::limitDays()
     const auto start = startField.getDay();
     const auto earliestEnd = isSet (start) ? start + days (1) : today - months (12);
     const auto latestEnd = hasMarketClosed (juce::Time (now * 1000)) ? today : yesterday;
-    endField.setDayLimits ({ earliestEnd, latestEnd });  // After a late start, no end is left: the user has to choose an earlier start.
+    endField.setDayLimits ({ earliestEnd, latestEnd });  // No day is left if the start is today. The user then has to choose an earlier start.
 }
 
 // 计算 was clicked: asks for the results of the days in the fields, or tells the user what is wrong with these days.
@@ -388,7 +387,7 @@ void CFormulaHistoryRecord::turnTo (int page)
     showPage (page);
 }
 
-// Asks the server for the past results on a page of the table. It sends several pages at once, as a batch, in the order that the user has chosen.
+// Asks the server for a page of past results. The server always sends a batch of several pages, in the order that the user has chosen.
 void CFormulaHistoryRecord::requestPage (int page)
 {
     requestedPage = page;

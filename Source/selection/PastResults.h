@@ -32,7 +32,7 @@ public:
     explicit CFormulaHistoryRecord (const PastResultsSource& source);
     ~CFormulaHistoryRecord() override;
 
-    void setTip (const juce::String& text) { tip.setTipText (text); }            // what its "?" explains
+    void setTip (const juce::String& text) { questionMark.setTipText (text); }   // what the "?" explains
 
     void paint (juce::Graphics& g) override;
     void resized() override;
@@ -75,7 +75,7 @@ private:
     juce::ComboBox periodBox;
     CPageNumberBar pageBar;
     emptyData_ComponentEx emptyNotice { emptyData_ComponentEx::nothingFound };
-    QuestionComponent tip { {} };
+    QuestionComponent questionMark { {} };
 
     Range requestedDays;                                                         // no days: the latest month
     std::vector<Row> rows;                                                       // of one batch, which covers several pages

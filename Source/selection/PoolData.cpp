@@ -133,7 +133,7 @@ JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northbou
 auto getUpdateTimeRequest (Pool pool) { return pool == Pool::northbound ? northboundFunds::getUpdate : sharePools::getUpdateTimes; }
 }
 
-// Asks when the server last updated a pool of shares, and subscribes to later updates. Pages show this time. request() asks for the shares.
+// Asks the server when it last updated a pool of shares, and listens to its notices of later updates. The question for the shares is asked later.
 PoolData::PoolData (Pool whichPool)
     : pool (whichPool),
       listQuestion ([this] (const juce::var& answer) { takeList (answer); }, [this] { failed.call(); }),
@@ -169,7 +169,7 @@ void PoolData::takeList (const juce::var& answer)
         return listQuestion.askAgainLater();
     replaceEntries (data.isArray() ? readElements (data) : readElements (data, "list"));
     hasList = true;
-    shownUpdateTime = latestUpdateTime;
+    shownUpdateTime = latestUpdateTime;                  // The server has told this time in another answer.
     changed.call();
 }
 
@@ -224,14 +224,14 @@ void PoolData::takeNotice (const NodePush& notice)
 // Can the list have changed at this time? Times of northbound funds are rounded to minutes, so the same time may be a new update.
 bool PoolData::isNewUpdate (int64_t updateTime) const { return pool == Pool::northbound || updateTime > latestUpdateTime; }
 
-// Remembers when the server last updated the pool. The user sees this time, unless he sees a list that has its own.
+// Remembers when the server last updated the pool.
 void PoolData::setLatestUpdateTime (int64_t updateTime)
 {
     if (updateTime <= 0 || updateTime == latestUpdateTime)
         return;
     latestUpdateTime = updateTime;
     if (hasListWithTime())
-        return;
+        return;                                          // The user still sees the former list, and with it the time of that list.
     shownUpdateTime = updateTime;
     updateTimeChanged.call();
 }

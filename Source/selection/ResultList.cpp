@@ -184,12 +184,11 @@ std::unique_ptr<BaseComponent> CSelectStockResult::makeTable (const PanelContext
     return table;
 }
 
-// Covers the list with a spinner until new shares arrive.
+// Covers the list with a spinner until new shares arrive. If the search fails, the user sees the former result of his own conditions again.
 void CSelectStockResult::refreshList()
 {
-    saveAsLastResult();
-    const bool showsOldSharesIfSearchFails = kind == ListKind::conditions;
-    if (! showsOldSharesIfSearchFails)
+    saveAsLastResult();                                  // The user can open the former result later, with 查看上次结果.
+    if (kind != ListKind::conditions)
         clearResults();
     isNextListShownFromTop = true;
     head.setNotice ({});
@@ -263,7 +262,7 @@ void CSelectStockResult::commandArrived (const ComponentCommand& command)
         selectionEnded (command);
 }
 
-// Refreshes the list when a search for shares starts. If the user has come back to the page, the list is to be restored as he left it.
+// A search for shares has started. When the user reopens the page, his last search is repeated, and the list will look as he left it.
 void CSelectStockResult::selectionStarted (bool isPageReopened)
 {
     if (! isPageReopened)
@@ -295,18 +294,18 @@ void CSelectStockResult::showInFormerOrder()
     const auto removedCodes = readTexts (lastVisit["Removed"]);
     auto codes = foundCodes;
     std::erase_if (codes, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
-    view->restoreListState (lastVisit["List"]);
+    view->restoreListState (lastVisit["List"]);          // The table will sort the shares as at the last visit.
     showStocks (codes);
 }
 
-// Returns what is needed to show the same list when the user comes back to the page. A state that is still to be restored is kept.
+// Returns what is needed to show the same list when the user comes back to the page.
 juce::var CSelectStockResult::getPageState() const
 {
     const auto lastVisit = getStateToRestore();
-    if (isListYetToBeRestored)
+    if (isListYetToBeRestored)                           // The list hasn't been shown again since the last visit, so its state is the same.
         return makeObject ({ { "List", lastVisit["List"] }, { "Removed", lastVisit["Removed"] } });
-    const bool isForUsersConditions = kind == ListKind::conditions;    // pages with lists of other kinds save the state of these themselves
-    if (! isForUsersConditions || ! showsShares())
+    const bool isSavedByPage = kind != ListKind::conditions;
+    if (isSavedByPage || ! showsShares())
         return {};
     return makeObject ({ { "List", view->getListState() }, { "Removed", findRemovedCodes() } });
 }
@@ -366,12 +365,12 @@ void CSelectStockResult::saveAsLastResult()
     writeOwnFile (platform::fileInRunFolder ("UserCustom/SelectStockCode"), text.toStdString());
 }
 
-// Return and F5 open the selected share. While the list shows no shares, nobody else gets these keys: the page would open some other share.
+// Passes keys on to the table of shares, which opens the selected share with Return and F5.
 bool CSelectStockResult::keyPressed (const juce::KeyPress& key)
 {
     const bool opensShare = key == juce::KeyPress (juce::KeyPress::returnKey) || key == juce::KeyPress (juce::KeyPress::F5Key);
     if (opensShare && ! showsShares())
-        return true;
+        return true;                                     // The key does nothing. With false, the page would open some other share.
     return BaseComponent::keyPressed (key);
 }
 
@@ -408,7 +407,7 @@ void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource
 // Shows the button that opens the window of past results.
 void CExtendSelectStockResult::showHistoryButton()
 {
-    const bool isAboutFunds = kind == ListKind::fundsRevealed || kind == ListKind::contested;
+    const bool isAboutFunds = kind == ListKind::fundsRevealed || kind == ListKind::contested;    // contested: bought by several kinds of funds
     const auto windowTitle = isAboutFunds ? "资金揭秘"_s : "策略精选"_s;
     getHead().setHistoryButton (historyButtonText, [this, windowTitle] { openPastResults (getPastResultsSource(), windowTitle); });
 }

@@ -19,7 +19,7 @@ TeacherSelector::TeacherSelector (const PanelContext& context, const juce::Strin
 TeacherSelector::~TeacherSelector()
 {
     auto* usageRecords = UsageRecords::getInstance();    // null when the program ends
-    if (usageRecords == nullptr || shownEntryId.isEmpty())
+    if (usageRecords == nullptr || shownEntryId.isEmpty())         // empty: no sub-page was opened, so there is nothing to record
         return;
     usageRecords->recordStockOnShow ({ getStockCode(), getStockName() });
     usageRecords->endAllVisits();
@@ -62,18 +62,18 @@ void TeacherSelector::createSidebar()
     addAndMakeVisible (*sidebar);
 }
 
-// Fills the sidebar, and opens the sub-page that the user chose last. If he chose none (-1), the first one opens by itself.
+// Fills the sidebar, and opens the sub-page that the user chose last. If he chose none (-1), the first one opens.
 void TeacherSelector::openLastSubPage (const juce::var& sidebarSettings, int lastSubPage)
 {
     const auto settings = sidebarSettings.clone();
-    isSubPageChosenByUser = lastSubPage >= 0;            // loadSubPage() tells this to the page that opens now
+    isSubPageChosenByUser = lastSubPage >= 0;            // The sub-page that opens below is told this.
     if (isSubPageChosenByUser)
         settings.getDynamicObject()->setProperty ("current", lastSubPage);
-    sidebar->applyLayoutParams (settings);
+    sidebar->applyLayoutParams (settings);               // opens the sub-page with the number "current"
     const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
     if (! isSubPageOpen)
         openFirstSubPage();
-    isSubPageChosenByUser = true;                        // pages that open later are chosen with a click
+    isSubPageChosenByUser = true;                        // The user opens all further sub-pages with a click.
 }
 
 // Keeps the state of the sub-page on show for when the user comes back to it, and tells the usage records that he leaves it.
@@ -97,16 +97,17 @@ void TeacherSelector::entryChosen (const juce::String& subPage, const juce::Stri
 
     const auto& rights = *Function_Mgr::getInstance();
     const bool hasRight = rights.checkPermission (entryId) != FunctionRight::notUsable;
-    if (! hasRight)
-    {
-        const auto function = rights.getFunction (entryId);
-        const bool hasAdvert = function.clickAction == ClickAction::address;
-        return hasAdvert ? showAdvert (function.addressOrPhone) : loadSubPage ("no_permission", {});
-    }
-    loadSubPage (subPage, subPageStates[entryId]);
+    if (hasRight)
+        return loadSubPage (subPage, subPageStates[entryId]);
+    const auto function = rights.getFunction (entryId);
+    const bool hasAdvert = function.clickAction == ClickAction::address;         // The address is that of an advert.
+    if (hasAdvert)
+        showAdvert (function.addressOrPhone);
+    else
+        loadSubPage ("no_permission", {});
 }
 
-// Shows a sub-page as the user left it. If it is a web page, its address tells whether he has opened it himself.
+// Shows a sub-page as the user left it. In the address of a web page, "#switch#" is replaced: by 1 if the user has chosen the page, else by 0.
 void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& state)
 {
     const juce::String openedByUser = isSubPageChosenByUser ? "1" : "0";
@@ -138,7 +139,7 @@ void TeacherSelector::handleMessage (const juce::Message& message)
         activePanel->handleMessage (message);
 }
 
-// Which sub-page is open, and the state of each that the user has opened.
+// Returns which sub-page is open, its state ("pageInfo"), and how the user left the sub-pages that he opened before ("pages").
 juce::var TeacherSelector::getPageState() const
 {
     if (sidebar == nullptr)

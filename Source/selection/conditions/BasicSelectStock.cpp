@@ -15,8 +15,8 @@ static constexpr int footerHeight = 96;
 CBasicSelectStock::CBasicSelectStock (const PanelContext& context) : CBasicSelectStock (context, combine_condition_mgr::getInstance()) {}
 
 // The panel 基本面选股: the user chooses a range of shares and conditions, and runs the selection. A list beside this panel shows the shares found.
-CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condition_mgr& conditionStore)
-    : BaseComponent (context), combinationStore (conditionStore), conditionTree (conditionStore)
+CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condition_mgr& store)
+    : BaseComponent (context), conditionStore (store), conditionTree (store)
 {
     for (auto* part : std::initializer_list<juce::Component*> { &rangePanel, &conditionTree, &selectedConditions,
                                                                 &saveButton, &clearButton, &executeButton })
@@ -30,9 +30,10 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condi
     executeButton.styleAsAction();
     lookAndFeelChanged();
 
-    shareSearch.onSelectResult = [this] { sendResult(); };
+    shareSearch.onSelectResult = [this] { sendResult(); };               // The exchange has found the shares.
     shareSearch.onFailure = [this] { sendToResultList (ComponentCommand (HubCommand::selectionEnded).set ("failed", true)); };
-    restorePageState (getStateToRestore()["Panels"][juce::Identifier (getComponentName())]);     // the page keeps the states of all its panels
+    const auto statesOfPanels = getStateToRestore()["Panels"];           // how the user left the panels of this page
+    restoreState (statesOfPanels[juce::Identifier (getComponentName())]);
 }
 
 CBasicSelectStock::~CBasicSelectStock() { closeBox (nameBox); }
@@ -52,8 +53,8 @@ juce::var CBasicSelectStock::getPageState() const
                          { "isIncludeST", selectedConditions.isIncludeST() }, { "conditionSel", conditions } });
 }
 
-// Shows range and conditions as the user left them, and repeats the selection.
-void CBasicSelectStock::restorePageState (const juce::var& state)
+// Shows range and conditions as the user left them, and repeats his search for shares.
+void CBasicSelectStock::restoreState (const juce::var& state)
 {
     const bool wasHereBefore = state["condition"].isObject();
     if (! wasHereBefore)
@@ -65,10 +66,10 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
     if (! ranges.empty())
         rangePanel.setRanges (std::move (ranges));
 
-    const auto marked = state["condition"];
-    conditionTree.restoreSelection ({ readText (marked, "conditionParentName"), readBool (marked, "isOpen"), readText (marked, "conditionName") });
+    const auto marked = state["condition"];              // the entry that was marked in the tree of all conditions
+    conditionTree.restoreMarkedEntry ({ readText (marked, "conditionParentName"), readBool (marked, "isOpen"), readText (marked, "conditionName") });
     selectedConditions.setOptions (readBool (state, "isIncludeST"), readBool (state, "isAllSatisfy", true));
-    for (const auto& item : readElements (state, "conditionSel"))
+    for (const auto& item : readElements (state, "conditionSel"))        // the conditions that the user had chosen for the search
         selectedConditions.addOrReplace (conditionFromJson (item));
 
     // The list that shows the result is made after this panel. The command arrives when the page has all its panels.
@@ -165,16 +166,16 @@ void CBasicSelectStock::onSaveCombinationClicked()
                                                              .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
 }
 
-// The groups and conditions that come with the program: the user can't give their names to his combinations.
+// Does a group or a condition that comes with the program have this name? The user can't give it to a combination of his own.
 bool CBasicSelectStock::isSystemName (const juce::String& name) const
 {
     if (name == combinationGroup)                        // the heading above the user's combinations
         return true;
     const auto hasThisName = [&] (const juce::String& key) { return withoutOrderNumber (key) == name; };
-    for (const auto& [groupKey, entries] : conditionTree.getGroups())
+    for (const auto& [groupKey, conditions] : conditionTree.getGroups())
     {
-        const bool containsCombinations = CConditionStock::isCombinationGroup (groupKey);
-        if (! containsCombinations && (hasThisName (groupKey) || std::ranges::any_of (std::views::keys (entries), hasThisName)))
+        const bool isGroupOfUser = CConditionStock::isCombinationGroup (groupKey);
+        if (! isGroupOfUser && (hasThisName (groupKey) || std::ranges::any_of (std::views::keys (conditions), hasThisName)))
             return true;
     }
     return false;
@@ -256,7 +257,7 @@ bool CBasicSelectStock::storeCombination (select_stock_combine_condition combina
 {
     combination.parentName = getKeyOfOwnGroup();
     combination.name = getKeyFor (name);
-    const bool isSaved = combinationStore.save (combination);
+    const bool isSaved = conditionStore.save (combination);
     if (isSaved)
         conditionTree.showCombinations (combination.name);
     return isSaved;

@@ -11,7 +11,7 @@ class CBasicSelectStock : public BaseComponent           // panel "BasicSelectSt
 {
 public:
     explicit CBasicSelectStock (const PanelContext& context);
-    CBasicSelectStock (const PanelContext& context, combine_condition_mgr& conditionStore);
+    CBasicSelectStock (const PanelContext& context, combine_condition_mgr& store);
     ~CBasicSelectStock() override;
 
     void commandArrived (const ComponentCommand& command) override;
@@ -22,7 +22,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    void restorePageState (const juce::var& state);
+    void restoreState (const juce::var& state);
     void onExecuteClicked();
     void executeSelection (bool isPageReopened = false);
     void sendResult();
@@ -40,7 +40,7 @@ private:
     void showNotice (const juce::String& text);
     void placeButtons (juce::Rectangle<int> footer);
 
-    combine_condition_mgr& combinationStore;
+    combine_condition_mgr& conditionStore;
     CConditionRange rangePanel;
     CConditionStock conditionTree;
     CConditionSelected selectedConditions;

@@ -112,15 +112,15 @@ void Data::clearSelection()
     changed.call();
 }
 
-// Returns the ranges of shares that the user chose last. Their file has the id and the name of each.
+// Reads which blocks of shares and watch lists the user chose last. Their file has the id and the name of each.
 Blocks Data::readRecent() const
 {
     Blocks recentRanges;
     const auto texts = readTexts (recentFile);
     for (size_t i = 0; i + 1 < texts.size() && recentRanges.size() < maxRecent; i += 2)
     {
-        const auto range = getPresentRange (texts[i], texts[i + 1]);
-        if (rangeExists (range))
+        const auto range = getPresentRange (texts[i], texts[i + 1]);      // A watch list that was renamed since gets its new name.
+        if (rangeExists (range))                         // false for a watch list that was deleted since
             recentRanges.push_back (range);
     }
     return recentRanges;

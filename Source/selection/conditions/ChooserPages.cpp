@@ -161,11 +161,12 @@ void Detail::place (int width, int leastHeight)
 // The page of the block chooser with the user's watch lists.
 BX3::BX3 (std::shared_ptr<block_chooser::Data> chooserData) : BX (std::move (chooserData)), watchLists (addButtons (data->getFamily (groups))) {}
 
-// Lays out the page in the given width. The page takes the height that the buttons of all watch lists need.
+// Lays out the page with the user's watch lists. Each has a button, and the page takes the height that the buttons need.
 void BX3::place (int width, int leastHeight)
 {
     constexpr int top = 14;
-    const int bottom = placeInRows (watchLists, {}, width, top);
+    constexpr RowLayout usualGaps;
+    const int bottom = placeInRows (watchLists, usualGaps, width, top);
     setSize (width, std::max (leastHeight, bottom + margin));
 }
 }

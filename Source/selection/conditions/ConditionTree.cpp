@@ -39,16 +39,16 @@ juce::ValueTree makeGroupItem (const juce::String& groupKey, const CConditionSto
 }
 }
 
-// The panel 选股条件: a tree of all conditions, by group. At first, its first group is open.
+// The panel 选股条件: a tree of all conditions, by group. At first, the first group is selected and open.
 CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBaseConditionCom (rootText), store (conditionStore)
 {
     tree.allowsOnlyOneOpenGroup = true;
     tree.listener = this;
     tree.setColour (skin::selection::treeGroup, juce::Colours::transparentBlack);
     addAndMakeVisible (tree);
-    build();
+    build();                                             // makes the tree and its groups from the stored conditions
     if (! groups.empty())
-        select (withoutOrderNumber (groups.begin()->first), {}, opened);
+        select (withoutOrderNumber (groups.begin()->first));             // The key of a group begins with a number, as in "5#组合条件".
 }
 
 CConditionStock::~CConditionStock() { closeBox (parameterCallOut); }
@@ -92,14 +92,15 @@ TreeSelection CConditionStock::getSelection() const
     return { .parentText = parent != nullptr ? parent->getText() : juce::String(), .isOpen = item->isOpen(), .text = item->getText() };
 }
 
-// Selects the entry or the group that was selected when the user left the page.
-void CConditionStock::restoreSelection (const TreeSelection& selection)
+// Marks the entry or the group that was marked when the user left the page. A marked group may be closed. The group of a marked entry is open.
+void CConditionStock::restoreMarkedEntry (const TreeSelection& marked)
 {
-    const bool isGroup = selection.parentText == rootText;
+    const bool isGroup = marked.parentText == rootText;
+    const juce::String noEntry;
     if (isGroup)
-        select (selection.text, {}, selection.isOpen);
-    else if (selection.text.isNotEmpty())
-        select (selection.parentText, selection.text, opened);
+        select (marked.text, noEntry, marked.isOpen);
+    else if (marked.text.isNotEmpty())
+        select (marked.parentText, marked.text);
 }
 
 // Selects an entry of a group and scrolls to it. Without an entry, the group itself is selected.

@@ -25,14 +25,14 @@ public:
 
     void showCombinations (const juce::String& savedCombination = {});           // after the store has changed
     TreeSelection getSelection() const;
-    void restoreSelection (const TreeSelection& selection);
+    void restoreMarkedEntry (const TreeSelection& marked);
 
     bool keyPressed (const juce::KeyPress& key) override;
     void resized() override;
 
 private:
     void build();
-    void select (const juce::String& groupText, const juce::String& entryText, bool isGroupOpen);
+    void select (const juce::String& groupText, const juce::String& entryText = {}, bool isGroupOpen = true);
     const select_stock_combine_condition* findEntry (const CTreeListItem& item) const;
     void choose (const CTreeListItem& item);
     void showParameterBox (const st_condition& condition, const CTreeListItem& entry);

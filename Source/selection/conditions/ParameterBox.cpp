@@ -32,8 +32,9 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         const auto allowedText = followsRefusedPoint ? juce::String() : findAllowedPart (typedText, editor);
         if (allowedText.isNotEmpty())
             return allowedText;
-        if (followsRefusedPoint || isFirstPoint (typedText, editor))     // A second point, as in 1..5, is refused alone: 1.5 is right.
-            refuseNextDigits (editor);                   // If the point of 1.5 is refused, the field must not show 15.
+        // If the point of 1.5 is refused, the 5 is refused, too: the field must not show 15. In 1..5, only the second point is refused.
+        if (followsRefusedPoint || isFirstPoint (typedText, editor))
+            refuseNextDigits (editor);
         return editor.getHighlightedText();
     }
 
@@ -149,7 +150,7 @@ void ConditionForm::focusFirstField()
 {
     if (auto* box = getParentComponent())
         box->setWantsKeyboardFocus (false);
-    firstField->grabKeyboardFocus();
+    fieldFocusedAtFirst->grabKeyboardFocus();
 }
 
 void ConditionForm::addEditor (juce::TextEditor& editor)
@@ -247,7 +248,7 @@ CParameterSetBox::CParameterSetBox (const st_condition& edited)
         editor->setInputFilter (new CParamBoxCharacterRestriction (condition.decimalDigits), true);
         editor->setText (formatConditionValue (value, condition.decimalDigits), false);
     }
-    firstField = &firstEditor;
+    fieldFocusedAtFirst = &firstEditor;
     firstEditor.setExplicitFocusOrder (1);
     secondEditor.setExplicitFocusOrder (2);
     comparisonChanged();
@@ -333,7 +334,7 @@ CCombinNameSetBox::CCombinNameSetBox()
     errorLabel.setColour (juce::Label::textColourId, juce::Colours::red);
     addEditor (nameEditor);
     nameEditor.setInputFilter (new CCombinSetBoxCharacterRestriction, true);
-    firstField = &nameEditor;
+    fieldFocusedAtFirst = &nameEditor;
     nameEditor.onTextChange = [this]
     {
         if (nameEditor.getText().trim().length() <= longestName)

@@ -31,7 +31,7 @@ protected:
     void addLabel (juce::Label& label, int colourId, const juce::String& text);
     static int getLabelWidth (const juce::Label& label);
 
-    juce::TextEditor* firstField = nullptr;              // where the cursor stands at once
+    juce::TextEditor* fieldFocusedAtFirst = nullptr;
 
 private:
     CHvButton okButton { "确定"_s }, cancelButton { "取消"_s };
