@@ -125,7 +125,7 @@ void RankingPage::useUpperList() { isSectorListInUse = true; if (hasKeyboardFocu
 
 bool RankingPage::isAlreadyShown (const juce::String& block) const { return block == blockIdOfTab && ! isSearching() && ! hasListFailed(); }
 bool RankingPage::hasListFailed() const { return getShareList().hasFailed() || (tabHasSectors() && getSectorList().hasFailed()); }
-void RankingPage::focusListInUse() { findInnermostMainPanel().grabKeyboardFocus(); }
+void RankingPage::focusListInUse() { findPanelForKeyboard().grabKeyboardFocus(); }
 
 // The list that the user's keys are for. During a search, this is always the list of shares.
 BaseComponent* RankingPage::getMainInnerPanel() const

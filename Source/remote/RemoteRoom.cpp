@@ -103,21 +103,21 @@ bool URTCEngineImpl::joinRoom (const RoomLogin& room)
 void URTCEngineImpl::leaveRoom()
 {
     stopTimer();
-    connections.ignoreAnswers();
-    viewer = nullptr;
+    connections.ignoreAnswers();                         // A picture that is still on its way will be ignored.
+    viewer = nullptr;                                    // This closes the connection to the room.
 }
 
 bool URTCEngineImpl::isAdviserThere() const { return getSocketFile (login.roomId).exists(); }
 
-// Connects to the room, and shows the adviser's screen as it arrives from there.
+// Connects to the room. On a thread of its own, the viewer receives the adviser's screen from there. The message thread shows it.
 void URTCEngineImpl::connect()
 {
     const int connection = connections.startNew();       // Calls with the number of an earlier connection are ignored.
-    const auto onChange = [connection] (URTCEngineImpl& self) { self.showChanges (connection); };
     const auto onEnd = [connection] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (connection, sawPicture); };
-    picture = std::make_shared<Picture>();               // The viewer updates it on a thread of its own.
-    picture->onChange = toMessageThread (*this, onChange);
-    platform::ScreenEvents events { .onPicture = std::bind_front (&Picture::update, picture), .onEnd = toMessageThread (*this, onEnd) };
+    picture = std::make_shared<Picture>();
+    picture->onChange = toMessageThread (*this, [connection] (URTCEngineImpl& self) { self.showChanges (connection); });
+    const auto updatePicture = std::bind_front (&Picture::update, picture);      // for the viewer's thread; calls onChange at the end
+    platform::ScreenEvents events { .onPicture = updatePicture, .onEnd = toMessageThread (*this, onEnd) };
     const auto path = getShortPath (getSocketFile (login.roomId));               // The system accepts only short paths of sockets.
     viewer = std::make_unique<platform::ScreenViewer> (path, login.token.toStdString(), std::move (events));
 }

@@ -178,7 +178,7 @@ TEST_F (Rankings, ASearchThatChangesTheTabKeepsThePeriod)
     dynamic_cast<CSearchBar*> (page->getChildComponent (0))->onStockChosen (sector);
     EXPECT_EQ (page->tabBar->getCurrentTabName(), "hangye");
     EXPECT_TRUE (waitUntil ([&] { return numRows (sectors (*page)) == 1 && amountAt (sectors (*page), 0) != 0; }));
-    EXPECT_EQ (&page->findInnermostMainPanel(), &stocks (*page)) << "there is but one sector to go through";
+    EXPECT_EQ (&page->findPanelForKeyboard(), &stocks (*page)) << "there is but one sector to go through";
 
     page->addToDesktop (0);
     ASSERT_TRUE (waitUntil ([&] { sectors (*page).grabKeyboardFocus(); return sectors (*page).hasKeyboardFocus (true); }));
@@ -186,11 +186,11 @@ TEST_F (Rankings, ASearchThatChangesTheTabKeepsThePeriod)
     EXPECT_TRUE (sectors (*page).hasKeyboardFocus (true)) << "Return is for the list in use, and doesn't press the button again";
 
     ASSERT_TRUE (waitUntil ([&] { stocks (*page).grabKeyboardFocus(); return stocks (*page).hasKeyboardFocus (true); }));
-    EXPECT_NE (&page->findInnermostMainPanel(), &sectors (*page)) << "the keyboard comes back to the list that was in use";
+    EXPECT_NE (&page->findPanelForKeyboard(), &sectors (*page)) << "the keyboard comes back to the list that was in use";
     choose (*page, "HS_A");
     choose (*page, "hangye");
     EXPECT_TRUE (sectors (*page).hasKeyboardFocus (true)) << "the next keys are for the list that the tab has brought";
-    EXPECT_EQ (&page->findInnermostMainPanel(), &sectors (*page));
+    EXPECT_EQ (&page->findPanelForKeyboard(), &sectors (*page));
     ASSERT_TRUE (waitUntil ([&] { return numRows (sectors (*page)) > 1 && sectors (*page).getStockCode().isNotEmpty(); }));
     const auto former = sectors (*page).getStockCode();
     page->keyPressed (juce::KeyPress (juce::KeyPress::downKey));

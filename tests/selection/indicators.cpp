@@ -162,10 +162,10 @@ TEST_F (Indicators, RenewedFundsKeepTheReadersOrderAndShare)
     again->applyLayoutParams (juce::JSON::parse (settings));
     EXPECT_TRUE (waitUntil ([&] { return viewOf (*again).getStockCode() == marked; }));
     EXPECT_EQ (viewOf (*again).getModel().getRequest().sortField, field);
-    EXPECT_NE (&again->findInnermostMainPanel(), &viewOf (*again)) << "the keys are for the lower list, which was in use";
+    EXPECT_NE (&again->findPanelForKeyboard(), &viewOf (*again)) << "the keys are for the lower list, which was in use";
 
     getChild<CAppendCondition> (*again).onChange ({ .isFirstOn = true });
     EXPECT_EQ (viewOf (*again).getModel().getRequest().sortField, 500) << "another selection begins with the largest amounts";
     EXPECT_EQ (viewOf (*again).getModel().getNumRows(), 0) << "Return opens no share of the former one meanwhile";
-    EXPECT_EQ (&again->findInnermostMainPanel(), &getChild<CExtendSelectStockResult> (*again)) << "the keys are for the shares that were chosen";
+    EXPECT_EQ (&again->findPanelForKeyboard(), &getChild<CExtendSelectStockResult> (*again)) << "the keys are for the shares that were chosen";
 }

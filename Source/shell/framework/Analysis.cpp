@@ -19,12 +19,12 @@ AnalysisComponent::AnalysisComponent (const PanelContext& context) : BaseCompone
 
 void AnalysisComponent::onLoginChanged()
 {
-    shownGroup.onLoginChanged();
+    shownGroup.onLoginChanged();                         // If the new user has no group of this name, his default group takes its place.
     BaseComponent::onLoginChanged();
     content.showGroup (shownGroup.getName());
 }
 
-// Shows the tab that the user left open, or else the web page. This is the article that he left open, or the usual page with expert analyses.
+// Shows the tab that the user left open, or else the web page with expert analyses.
 void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -33,8 +33,8 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 
     const auto lastVisit = getStateToRestore();
     const auto articleUrl = lastVisit["ex_URL"].toString(), openTab = lastVisit["ColumnTab"].toString();
-    webPageUrl = articleUrl.isNotEmpty() ? articleUrl : settings["url"].toString();
-    webPageState = lastVisit["ColumnPage"];
+    webPageUrl = articleUrl.isNotEmpty() ? articleUrl : settings["url"].toString(); // for when the web page is shown, now or later
+    webPageStateWhenLeft = lastVisit["ColumnPage"];
     if (tabBar != nullptr && openTab.isNotEmpty())
         returnToTab (openTab, lastVisit["ColumnGroup"].toString());
     else
@@ -49,13 +49,13 @@ void AnalysisComponent::returnToTab (const juce::String& tab, const juce::String
     showPanel (getPanelOfTab (tabBar->getCurrentIndex()));
 }
 
-// For when the user comes back to the page: the article for which it was opened, the open tab, the group, and how far he has read.
+// What the user finds again when he comes back to the page.
 juce::var AnalysisComponent::getPageState() const
 {
-    return makeObject ({ { "ex_URL", getStateToRestore()["ex_URL"] },
+    return makeObject ({ { "ex_URL", getStateToRestore()["ex_URL"] },            // the article for which the page was opened
                          { "ColumnTab", tabBar != nullptr ? tabBar->getCurrentTabName() : juce::String() },
-                         { "ColumnGroup", shownGroup.getName() },
-                         { "ColumnPage", showsWebPage() ? content->getPageState() : webPageState } });
+                         { "ColumnGroup", shownGroup.getName() },                // the group of the watch list
+                         { "ColumnPage", showsWebPage() ? content->getPageState() : webPageStateWhenLeft } }); // how far he has read
 }
 
 bool AnalysisComponent::showsWebPage() const { return content && content->getComponentName() == panelsOfTabs[webPageTab]; }
@@ -66,22 +66,22 @@ void AnalysisComponent::showList (const PanelContext& list)
     if (content && content->getComponentName() == list.componentName)
         return;
     if (showsWebPage())
-        webPageState = content->getPageState();          // for when the user comes back to the web page
+        webPageStateWhenLeft = content->getPageState();
     replacePanel ("LiteQuotationComponent", list, {});
 }
 
 // Shows the web page with expert analyses as the user left it. If he is looking at it already, it opens anew.
 void AnalysisComponent::showWebPage()
 {
-    const auto formerState = showsWebPage() ? juce::var() : webPageState;
+    const auto formerState = showsWebPage() ? juce::var() : webPageStateWhenLeft;
     const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .pageTitle = "专家分析"_s, .stateToRestore = formerState };
     replacePanel ("WebBrowser", webPage, makeObject ({ { "url", webPageUrl } }));
 }
 
 void AnalysisComponent::replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings)
 {
-    const auto make = [kind] (const auto& renamedContext) { return PanelFactory::getInstance()->create (kind, renamedContext); };
-    if (! content.show (context, settings, make))        // calls make with a panel name that no outer panel has
+    const auto make = [kind] (const auto& panelContext) { return PanelFactory::getInstance()->create (kind, panelContext); };
+    if (! content.show (context, settings, make))
         return;                                          // The panel can't be made, and the former one stays.
     if (container != nullptr)
         container->setPanelWidth (panelWidth);           // This part of the page is equally wide for all panels.

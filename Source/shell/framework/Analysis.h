@@ -30,6 +30,6 @@ private:
 
     InnerPanel content { *this };
     juce::String webPageUrl;
-    juce::var webPageState;                                                      // while another tab is on show
+    juce::var webPageStateWhenLeft;                                              // for when the user comes back to the web page
     ShownGroup shownGroup { tabBar };                                            // in the watch list
 };

@@ -40,13 +40,13 @@ bool isListOrChartInSight (const juce::Component* component)
 // Tells the toolkit which part of a panel gets the keyboard.
 struct LeadsToListOrChart : juce::KeyboardFocusTraverser
 {
-    // The first list or chart of the panel that can take keys, or null. Buttons and text fields get none unless they are clicked.
+    // The first list or chart of the panel that can take the user's keys, or null. Buttons and text fields get none unless they are clicked.
     juce::Component* getDefaultComponent (juce::Component* parent) override
     {
         auto* panel = dynamic_cast<BaseComponent*> (parent);
-        auto* mainPanel = panel != nullptr ? &panel->findInnermostMainPanel() : parent;
-        auto candidates = getAllComponents (mainPanel);
-        candidates.insert (candidates.begin(), mainPanel);
+        auto* searched = panel != nullptr ? &panel->findPanelForKeyboard() : parent; // A panel may contain another one that gets its keys.
+        auto candidates = getAllComponents (searched);
+        candidates.insert (candidates.begin(), searched);
         const auto found = std::ranges::find_if (candidates, isListOrChartInSight);
         return found != candidates.end() ? *found : nullptr;
     }
@@ -111,10 +111,10 @@ bool BaseComponent::isSubscribed (int commandNumber, const juce::String& sender)
 
 BaseContent* BaseComponent::findParentBaseContent() const { return findParentComponentOfClass<BaseContent>(); }
 
-BaseComponent& BaseComponent::findInnermostMainPanel()
+BaseComponent& BaseComponent::findPanelForKeyboard()
 {
     auto* inner = getMainInnerPanel();
-    return inner != nullptr ? inner->findInnermostMainPanel() : *this;
+    return inner != nullptr ? inner->findPanelForKeyboard() : *this;
 }
 
 juce::String BaseComponent::getCurrentTabText() const
@@ -214,12 +214,12 @@ const ComponentParams& BaseComponent::getComponentParams()
     return inner != nullptr ? inner->getComponentParams() : params;
 }
 
-// Shows or hides this panel, and then the panels inside, as web pages there load only if they can be seen.
-// A panel that has no stock to show stays hidden.
+// Shows or hides this panel. As long as it has no stock to show, it stays hidden.
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
     isShownByPage = shouldBeVisible;
     Component::setVisible (isShownByPage && ! isHiddenWithoutStock);
+    // Web pages inside load once they can be seen. While this panel is hidden, nothing inside can be seen, even if it is set visible.
     forEachPanelInside ([shouldBeVisible] (auto& panel) { panel.setVisible (shouldBeVisible); });
 }
 
@@ -247,8 +247,8 @@ void BaseComponent::applyLayoutParams (const juce::var& settings)
         return;
 
     readSourceList (settings);
-    isMainModule = settings["mainModule"];               // The page has the title and the security of this panel.
-    isInitModule = settings.hasProperty ("initModule");  // The page's state is that of this panel. The value of initModule doesn't matter.
+    isMainModule = settings["mainModule"];               // The page takes its title and its security from this panel.
+    isInitModule = settings.hasProperty ("initModule");  // The page takes its state from this panel, whatever the value of initModule.
     archiveName = settings["ArchiveName"].toString();    // name of the user's setting with his choices in this panel
 
     if (const auto& description = settings["TabBar"]; description.isObject())
@@ -311,12 +311,12 @@ void BaseComponent::takeKeyboard()
         content->takeKeyboard();
 }
 
-// Counts a click in this panel, if the panel is on the home page.
+// Tells the usage records of a click in this panel, if the panel is on the home page. They also count it as a view of what was clicked.
 void BaseComponent::countHomePageClick (const juce::String& module, const juce::String& clicked) const
 {
-    const auto homePage = "全景图"_s;
-    if (getPageTitle() != homePage)
+    const auto titleOfHomePage = "全景图"_s;
+    if (getPageTitle() != titleOfHomePage)
         return;
-    reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = module, .secondModule = clicked });
+    reportElementClick ({ .page = "pc首页"_s, .element = titleOfHomePage, .firstModule = module, .secondModule = clicked }); // "pc首页": main window
     reportPageView (clicked);
 }

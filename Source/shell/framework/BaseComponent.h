@@ -36,7 +36,7 @@ public:
     void subscribe (int commandNumber, const juce::String& sender);              // follows that sender's broadcasts
     bool isSubscribed (int commandNumber, const juce::String& sender) const;     // exact name
     BaseContent* findParentBaseContent() const;                                  // the container above, or null
-    BaseComponent& findInnermostMainPanel();                                     // the one that gets the keys; this panel when none is inside
+    BaseComponent& findPanelForKeyboard();                                       // the one that gets the keys; this panel when none is inside
     juce::String getCurrentTabText() const;                                      // empty without a visible tab bar
     void postCommand (const ComponentCommand& command);                          // arrives in handleMessage later
 

@@ -22,7 +22,7 @@ juce::String completeAddress (juce::String address, const std::function<void (ju
     return address;
 }
 
-// Tells a web panel its address: that in the page file or, if there is none, the address for which the page was opened, with its title.
+// Tells a web panel which address to load. If the page file has none, the opener of the page has given an address and a title.
 void prepareWebPanel (const juce::var& settings, const juce::String& addressInPageFile, const ComponentParams& params)
 {
     auto& values = *settings.getDynamicObject();
@@ -80,7 +80,7 @@ void copyValues (const juce::var& source, const juce::var& target)
             target.getDynamicObject()->setProperty (property.name, property.value);
 }
 
-// The state in which a panel begins: as the user left it or, if the page is opened anew, the same as for the whole page.
+// Each panel begins as the user left it. If the page is opened anew, pageState is what the opener of the page asks for, and is for all panels.
 juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panelName)
 {
     const auto panelStates = pageState["Panels"];
@@ -88,37 +88,37 @@ juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panel
     if (isOpenedAnew)
         return pageState;
     auto state = getCommonState (pageState);
-    copyValues (panelStates[juce::Identifier (panelName)], state);
+    copyValues (panelStates[juce::Identifier (panelName)], state);               // adds the panel's own values to the common ones
     return state;
 }
 
-// Under "LINKAGE", a page file names the commands of other panels that this panel follows.
+// Lets a panel follow other panels. Each link in the page file has the number of a command, and the names of the panels that send it.
 void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 {
     for (const auto& link : readElements (links))
-        for (const auto& sender : readElements (link, "byComponentName"))
-            panel.subscribe (link["funcno"], sender.toString());
+        for (const auto& senderName : readElements (link, "byComponentName"))
+            panel.subscribe (link["funcno"], senderName.toString());
 }
 
 // The share of the first part in the room of both, from 0 to 1.
 float readShare (const juce::var& layout, const char* key) { return static_cast<float> (std::clamp (readDouble (layout, key), 0.0, 1.0)); }
 
-// Whether the panel with the keyboard shows a stock that the user has chosen in this list.
-bool wasShownStockChosenIn (const BaseComponent& list)
+// Whether the user has chosen a stock in this list, and the panel with the keyboard shows that stock.
+bool isSourceOfShownStock (const BaseComponent& list)
 {
-    const auto* part = BaseContent::getPartWithKeyboard();
-    const auto* panelWithKeyboard = part != nullptr ? part->getPanel() : nullptr;
+    const auto* partOfPage = BaseContent::getPartWithKeyboard();
+    const auto* panelWithKeyboard = partOfPage != nullptr ? partOfPage->getPanel() : nullptr;
     return panelWithKeyboard != nullptr && panelWithKeyboard->showsStockChosenIn (list);
 }
 
-bool getsKeys (const BaseComponent& panel) { return panel.findParentBaseContent() == BaseContent::getPartWithKeyboard(); }
-bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->findInnermostMainPanel().getPageState().isObject(); }
+bool hasKeyboard (const BaseComponent& panel) { return panel.findParentBaseContent() == BaseContent::getPartWithKeyboard(); }
+bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->findPanelForKeyboard().getPageState().isObject(); }
 }
 
 BaseContent* BaseContent::partForKeys = nullptr;
 
-// openedFrom names the menu entries that have led the user here. The last of them is the title of the page, until setGroupName changes it.
-BaseContent::BaseContent (const juce::StringArray& openedFrom) : RecordedPageView (openedFrom), groupName (openedFrom[openedFrom.size() - 1])
+// openedFrom names the menu entries that have led the user here. The last of them is the title of the page, until setPageTitle changes it.
+BaseContent::BaseContent (const juce::StringArray& openedFrom) : RecordedPageView (openedFrom), pageTitle (openedFrom[openedFrom.size() - 1])
 {
     setOpaque (true);
     setSize (600, 400);
@@ -132,12 +132,12 @@ BaseContent::~BaseContent()
         partForKeys = nullptr;
 }
 
-// Reads how a page is divided into two parts: which part has a fixed size, if any, and what share of the room the first part gets if none has.
+// Reads how a page is divided into two parts. One part may have a fixed size. Otherwise, the first part gets a share of the room.
 void BaseContent::readDivision (const juce::var& layout)
 {
     constexpr int oneAboveTheOther = 1;
     isStacked = static_cast<int> (layout["RESIZEBAR"]) == oneAboveTheOther;
-    partOfFixedSize = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"]));
+    partOfFixedSize = static_cast<Part> (static_cast<int> (layout["RESIZEDCOMPONENT"])); // The name means: the part that keeps its size.
     widthFraction = readShare (layout, "WIDTHPERCENT");
     heightFraction = readShare (layout, "HIGHTPERCENT");
 }
@@ -157,7 +157,7 @@ void BaseContent::buildFromLayout (const juce::var& layout, const ComponentParam
         takeKeyboard();
 }
 
-// Builds both parts. When the user comes back to the page, his keys go to the panel that had them when he left.
+// Builds both parts. When the user comes back to the page, the panel that had the keyboard focus when he left gets it again.
 void BaseContent::buildParts (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions)
 {
     createFoldButton (layout["EXTENDBUTTONTYPE"], layout["Archive"]);
@@ -173,7 +173,7 @@ std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var&
 {
     auto content = std::make_unique<BaseContent>();
     content->setPageName (pageName);
-    content->setGroupName (groupName);
+    content->setPageTitle (pageTitle);
     content->changeAddress = changeAddress;
     const bool isPartFolded = isFolded && foldablePart == part;
     content->setVisible (! isPartFolded);
@@ -185,7 +185,7 @@ std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var&
 // Gives the keyboard focus to the part of the page that contains this panel, unless the part is folded away.
 void BaseContent::returnKeyboardTo (const juce::String& panelName)
 {
-    const auto* namedPanel = findPanel ([&] (const auto& candidate) { return candidate.getComponentName() == panelName; });
+    const auto* namedPanel = findPanelWhere ([&] (const auto& candidate) { return candidate.getComponentName() == panelName; });
     auto* part = namedPanel != nullptr ? namedPanel->findParentBaseContent() : nullptr;
     if (part != nullptr && part->isVisibleOnPage())
         part->takeKeyboard();
@@ -199,7 +199,7 @@ juce::var BaseContent::makePanelSettings (const juce::var& layout, const Compone
         return settings;
     setRequestedList (settings, params);
     const auto kindOfPanel = PanelFactory::kindOf (layout["CONTENTNAME"].toString());
-    if (kindOfPanel == "WebBrowser")                     // The opener of the page may change its web address, by changeAddress or openingOptions.
+    if (kindOfPanel == "WebBrowser")                     // The page's opener can complete the address: by the function changeAddress, or by options.
         prepareWebPanel (settings, completeAddress (settings["url"].toString(), changeAddress, openingOptions), params);
     else if (kindOfPanel == "CombineComponent")
         preparePanelWithTabs (settings, params);
@@ -216,26 +216,27 @@ static juce::String chooseFirstCode (const juce::var& layout, const juce::var& f
     return params.code;
 }
 
-// Makes the panel that the page file names, and tells it which security to show.
+// Makes the panel that the page file names, and tells it which security to show. The params are what the page was opened for.
 void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions)
 {
     const auto name = layout["CONTENTNAME"].toString();
     const auto settings = makePanelSettings (layout, params, openingOptions);
-    const auto formerState = getStateOfPanel (getStateToRestore (params, openingOptions), name);
-    const bool isAddressInPlaceOfSecurity = params.code == settings["url"].toString();
-    if (isAddressInPlaceOfSecurity)
+    const auto& pageState = getStateToRestore (params, openingOptions);
+    const auto panelState = getStateOfPanel (pageState, name);
+    if (params.code == settings["url"].toString())       // The page was opened for a web address, and not for a security.
         params.code.clear();
-    panel = makePanel (name, params, formerState);
+    panel = makePanel (name, params, panelState);
     if (panel == nullptr)
         return;
     addPanelToPage (settings);
     followLinkedPanels (*panel, layout["LINKAGE"]);
-    showStockInPanel (chooseFirstCode (layout, formerState, params), params, openingOptions);
+    const auto code = chooseFirstCode (layout, panelState, params);
+    showStockInPanel (code, params, openingOptions);
 }
 
 std::unique_ptr<BaseComponent> BaseContent::makePanel (const juce::String& name, const ComponentParams& params, const juce::var& formerState) const
 {
-    return PanelFactory::getInstance()->create ({ .componentName = name, .pageTitle = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
+    return PanelFactory::getInstance()->create ({ .componentName = name, .pageTitle = pageTitle.isNotEmpty() ? pageTitle : pageTitleOf (pageName),
                                                   .eventId = formerState["eventId"].toString(), .stateToRestore = formerState, .params = params });
 }
 
@@ -321,13 +322,13 @@ void BaseContent::setFolded (bool shouldBeFolded)
     resized();
 }
 
-// Takes the keyboard from a part that is folded away, if it was there.
+// If the keyboard is in a part that is folded away, the larger part around it takes the keyboard.
 void BaseContent::takeKeyboardFrom (const BaseContent& foldedPart)
 {
     const bool wasThere = partForKeys == &foldedPart || foldedPart.isParentOf (partForKeys);
     if (! wasThere)
         return;
-    formerPartForKeys = partForKeys;
+    formerPartForKeys = partForKeys;                     // gets the keyboard back when the user opens the folded part again
     takeKeyboard();
 }
 
@@ -366,7 +367,7 @@ void BaseContent::takeKeyboard()
         return;
     juce::Component* receiver = this;                    // if this part is divided, and has no panel of its own
     if (panel != nullptr)
-        receiver = &panel->findInnermostMainPanel();     // the panel, or another one that it contains
+        receiver = &panel->findPanelForKeyboard();       // the panel, or another one that it contains
     if (receiver->isShowing())
         receiver->grabKeyboardFocus();
 }
@@ -376,21 +377,21 @@ bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 {
     if (panel != nullptr)                                // This part of the page has a single panel. Otherwise it is divided into two parts.
         return panel->keyPressed (key);
-    auto* listWithShownStock = findPanel (wasShownStockChosenIn);
+    auto* listWithShownStock = findPanelWhere (isSourceOfShownStock);
     if (listWithShownStock != nullptr && listWithShownStock->keyPressed (key))
         return true;
-    for (auto* part : { firstContent.get(), secondContent.get() })               // The list is asked again with the others, and refuses again.
+    for (auto* part : { firstContent.get(), secondContent.get() })               // all panels, also the list that has just refused the key
         if (part != nullptr && part->isVisible() && part->dispatchToActive (key))
             return true;
     return false;
 }
 
 // The first panel of the page that is accepted, or null. The first part comes before the second.
-BaseComponent* BaseContent::findPanel (const std::function<bool (BaseComponent&)>& accept) const
+BaseComponent* BaseContent::findPanelWhere (const std::function<bool (BaseComponent&)>& accept) const
 {
     for (const auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr)
-            if (auto* found = part->findPanel (accept))
+            if (auto* found = part->findPanelWhere (accept))
                 return found;
     return panel != nullptr && accept (*panel) ? panel.get() : nullptr;
 }
@@ -405,10 +406,10 @@ void BaseContent::forEachPanel (const std::function<void (BaseComponent&)>& visi
 }
 
 // The panel that stands for the page: its security and its title are those of the page.
-BaseComponent* BaseContent::findActiveComponent() const { return findPanel ([] (auto& candidate) { return candidate.isMainModule; }); }
+BaseComponent* BaseContent::findActiveComponent() const { return findPanelWhere ([] (auto& candidate) { return candidate.isMainModule; }); }
 
 // The panel whose state is kept as that of the page, where the page file names another than the main one.
-BaseComponent* BaseContent::findActiveComponentEx() const { return findPanel ([] (auto& candidate) { return candidate.isInitModule; }); }
+BaseComponent* BaseContent::findActiveComponentEx() const { return findPanelWhere ([] (auto& candidate) { return candidate.isInitModule; }); }
 
 // What the page needs to look the same when the user comes back to it.
 juce::var BaseContent::getPageState() const
@@ -446,9 +447,9 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
 // The panel that will get the keys when the user returns to the page: the one that has them now, or else the list where he chose the stock on show.
 juce::String BaseContent::getNameOfPanelInUse() const
 {
-    auto *panelInUse = findPanel (getsKeys), *listWithShownStock = findPanel (wasShownStockChosenIn);
-    if (canReturnTo (panelInUse))
-        return panelInUse->getComponentName();
+    if (auto* panelWithKeyboard = findPanelWhere (hasKeyboard); canReturnTo (panelWithKeyboard))
+        return panelWithKeyboard->getComponentName();
+    auto* listWithShownStock = findPanelWhere (isSourceOfShownStock);
     return canReturnTo (listWithShownStock) ? listWithShownStock->getComponentName() : juce::String();
 }
 

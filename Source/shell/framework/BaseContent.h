@@ -14,7 +14,7 @@ public:
     ~BaseContent() override;
 
     void setPageName (const juce::String& file) { pageName = file; }             // before building
-    void setGroupName (const juce::String& title) { groupName = title; }         // before building
+    void setPageTitle (const juce::String& title) { pageTitle = title; }         // before building
     // Called once. openingOptions: what the opener of the page asks for, such as the view to begin with
     void buildFromLayout (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions);
 
@@ -84,12 +84,12 @@ private:
     void layOutParent();
     std::optional<int> getMinimizedHeight() const;                               // none: not minimised
 
-    BaseComponent* findPanel (const std::function<bool (BaseComponent&)>& accept) const;
+    BaseComponent* findPanelWhere (const std::function<bool (BaseComponent&)>& accept) const;
     void forEachPanel (const std::function<void (BaseComponent&)>& visit) const;
 
     static BaseContent* partForKeys;
 
-    juce::String pageName, groupName, archiveName;
+    juce::String pageName, pageTitle, archiveName;
     std::unique_ptr<BaseContent> firstContent, secondContent;
     std::unique_ptr<BaseComponent> panel;
 

@@ -31,7 +31,7 @@ void CombineComponent::makeTabs (const juce::var& settings)
     const auto formerState = getStateToRestore();
     const bool hasMinimizeButton = readBool (settings, "minimizeButton");
     if (hasMinimizeButton)
-        minimizeMode = readBool (formerState, "Minimized") ? minimized : notMinimized;
+        minimizeMode = readBool (formerState, "Minimized") ? minimized : notMinimized; // else it stays noMinimizeButton
     makeTabBar (settings);
     shownGroup.restore (formerState["Group"].toString());
     contents = readElements (settings, "CombineContent");
@@ -66,7 +66,7 @@ std::optional<int> CombineComponent::getFormerTab() const
     return tab >= 0 && tab < contents.size() ? std::optional (tab) : std::nullopt;
 }
 
-// For the next time the user comes to the page: the state of the panel on show and, if there are several tabs, which one it was.
+// For the user's next visit: the state of the panel on show and, if there are several tabs, the open tab, the group, and whether all is minimised.
 juce::var CombineComponent::getPageState() const
 {
     auto state = content ? content->getPageState().clone() : juce::var();
@@ -122,7 +122,7 @@ static juce::String getTitleForUsageRecords (const juce::String& panelKind, cons
 }
 
 // Makes a panel with tabs inside another one. Unlike the outer panel, it has no tabs for watch lists.
-static std::unique_ptr<BaseComponent> makeInnerTabs (const PanelContext& context) { return std::make_unique<CombineComponent> (context); }
+static std::unique_ptr<BaseComponent> makePanelWithPlainTabs (const PanelContext& context) { return std::make_unique<CombineComponent> (context); }
 
 // Shows another panel. False: there is none of this name, and the former one stays.
 bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool isToldLaterWhatToShow)
@@ -131,7 +131,7 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     context.waitsForCommand = isToldLaterWhatToShow;
     const bool hasTabsInside = PanelFactory::kindOf (name) == "CombineComponent";
     if (hasTabsInside)
-        return content.show (context, settings, makeInnerTabs);
+        return content.show (context, settings, makePanelWithPlainTabs);         // The usual kind can have tabs for watch lists, too.
     return content.show (context, settings);
 }
 
@@ -150,13 +150,13 @@ PanelContext CombineComponent::makeContext (const juce::String& panelName) const
     return context;
 }
 
-// Shows the panel that the page file names for the present kind of security. If the file names none, the neighbour on the page gets the room.
-void CombineComponent::showAssociatedContent (const juce::var& association)
+// Shows the panel that the page file names for the present kind of security. If it names none, the page hides the place of this panel.
+void CombineComponent::showAssociatedContent (const juce::var& entryInPageFile)
 {
-    const auto name = association["ContentName"].toString();
+    const auto name = entryInPageFile["ContentName"].toString();
     const bool hasPanel = name.isNotEmpty();
     if (hasPanel)
-        showContent (name, association["Archive"]);
+        showContent (name, entryInPageFile["Archive"]);  // "Archive" holds the settings of the panel.
     if (container != nullptr)
         container->onPanelVisibilityChanged (hasPanel);
     resized();
@@ -196,7 +196,7 @@ void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
     else if (kind == TabClickKind::tab)
     {
         showContentAt (tab.index);
-        showGroupInWatchList (shownGroup.getName());     // Panels other than watch lists ignore this.
+        showGroupInWatchList (shownGroup.getName());     // If the tab has a watch list, the list shows the group that the user saw last.
     }
 }
 
@@ -243,7 +243,7 @@ int CombineComponent::getCollapsedHeight() const
     return content ? content->getCollapsedHeight() : 0;
 }
 
-// Whether this panel shows the securities that the user chooses in the panel with the keyboard.
+// Whether another panel has the keyboard focus, and this one shows the securities that the user chooses there.
 bool CombineComponent::followsPanelWithKeyboard() const
 {
     const auto* part = BaseContent::getPartWithKeyboard();
@@ -299,7 +299,7 @@ void CombineComponentEx::showInitialTab (const juce::var& settings)
     if (! tab)
         tab = findTabOfList (requestedList);
     if (tab)
-        selectTab (*tab);                                // Otherwise, the tab that the page file names stays selected.
+        selectTab (*tab);                                // Otherwise, the tab bar has usually selected its first tab already.
     constexpr int firstTab = 0;
     showContentAt (tab.value_or (firstTab));             // A watch list may now select another tab: that of its group.
 }
@@ -335,8 +335,8 @@ void CombineComponentEx::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
     if (kind == TabClickKind::watchListGroup)
     {
-        constexpr bool waitsForGroup = true;
-        showContentAt (findTabOf ("MyStockList"), waitsForGroup);
+        constexpr bool beginsEmpty = true;               // The watch list loads no stocks before it is told the group.
+        showContentAt (findTabOf ("MyStockList"), beginsEmpty);
         showGroupInWatchList (tab.text);
     }
     else if (kind == TabClickKind::addStock)

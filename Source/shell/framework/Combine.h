@@ -44,7 +44,7 @@ private:
     static SecurityKind getKind (const juce::String& code);
     void makeTabs (const juce::var& settings);
     PanelContext makeContext (const juce::String& panelName) const;
-    void showAssociatedContent (const juce::var& association);
+    void showAssociatedContent (const juce::var& entryInPageFile);
     bool showContent (const juce::String& name, const juce::var& settings, bool isToldLaterWhatToShow = false);
     void openTab (int index) { showContentAt (index), selectTab (index); }
     void openGroup (int tabIndex, const juce::String& group);

@@ -20,9 +20,8 @@ void CComponentMgr::registerComponent (const juce::String& name, BaseComponent& 
 // The panel is about to end. If a later panel has taken over its name, the later panel keeps the name.
 void CComponentMgr::unregisterComponent (const juce::String& name, const BaseComponent& component)
 {
-    const auto entry = components.find (name);
-    if (entry != components.end() && (entry->second == nullptr || entry->second.get() == &component))
-        components.erase (entry);
+    if (find (name) == &component)
+        components.erase (name);
 }
 
 BaseComponent* CComponentMgr::find (const juce::String& name) const

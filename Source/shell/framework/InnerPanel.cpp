@@ -20,11 +20,11 @@ InnerPanel::InnerPanel (BaseComponent& panelAround) : outerPanel (panelAround) {
 
 InnerPanel::~InnerPanel() { std::erase (outerPanel.innerPanels, this); }
 
-// Puts a new panel in place of the former one, which leaves first, as both may have the same name. False: the former one comes back.
+// Puts a new panel in place of the former one. False: the new panel can't be made, and the former one stays.
 bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& make)
 {
     context.componentName = avoidNamesOfOuterPanels (outerPanel, context.componentName);
-    outerPanel.removeChildComponent (panel.get());
+    outerPanel.removeChildComponent (panel.get());       // Two panels of the same name must never be in sight together.
     auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
     const bool isMade = newPanel != nullptr;
     if (isMade)
@@ -32,7 +32,7 @@ bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& 
         newPanel->container = outerPanel.container;
         panel = std::move (newPanel);
     }
-    outerPanel.addAndMakeVisible (panel.get());
+    outerPanel.addAndMakeVisible (panel.get());          // the new panel or, if it can't be made, the former one
     return isMade;
 }
 
@@ -77,7 +77,7 @@ void InnerPanel::handleMessage (const juce::Message& message)
     if (panel == nullptr || ! followsOtherPanels)
         return;
     if (hasOuterPanelReadNewSecurity())
-        cancelTellingFormerSecurity();                   // A panel made a moment ago still waits for the former security, which is out of date.
+        cancelTellingSecurityLater();                    // A new panel would be told its security a moment later. This message tells it now.
     panel->handleMessage (message);
 }
 

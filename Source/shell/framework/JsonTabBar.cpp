@@ -139,8 +139,8 @@ void TabBarControl::setConfig (const juce::var& description)
     for (const auto& entry : readElements (description, "objects"))
     {
         entries.push_back (makeEntry (entry, isUpright));
-        const int ownHeight = entries.back()->getHeight();                       // 0, unless the entry is a group with entries of its own
-        entryHeights.push_back (ownHeight > 0 ? ownHeight : barHeight);
+        const int heightOfGroup = entries.back()->getHeight(); // A group of entries has set its height already. For a single entry, this is 0.
+        entryHeights.push_back (heightOfGroup > 0 ? heightOfGroup : barHeight);
         addAndMakeVisible (*entries.back());
     }
     resized();

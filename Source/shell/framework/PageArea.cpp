@@ -28,10 +28,10 @@ bool PageArea::showPage (const PageFile& page)
 
     content->setPageName (page.fileName);
     if (page.titleOfOuterPage.isNotEmpty())
-        content->setGroupName (page.titleOfOuterPage);
+        content->setPageTitle (page.titleOfOuterPage);
     content->changeAddress = page.changeAddress;
     if (auto* settings = layout["Archive"].getDynamicObject(); settings != nullptr && page.chosenEntry.isNotEmpty())
-        settings->setProperty ("realName", page.chosenEntry);                    // by which some panels know which list to show
+        settings->setProperty ("realName", page.chosenEntry);                    // Some panels show the list that has the name of this menu entry.
     content->buildFromLayout (layout, page.params, page.openingOptions);
     content->resized();
     return true;

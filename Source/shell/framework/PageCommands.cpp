@@ -51,7 +51,7 @@ void openWebPage (const WebPageRequest& request)
               .set ("Page", request.inSecondTab ? "web_blank2.json" : "web_blank.json")
               .set ("URL", request.url)
               .set ("PageTitle", request.title)
-              .set ("openSource", juce::StringArray()));           // no menu entries have led here
+              .set ("openSource", juce::StringArray())); // the menu entries that have led the user here: none
 }
 
 void postShowFormulaCommand (const juce::String& formulaName)

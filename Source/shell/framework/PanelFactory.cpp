@@ -14,7 +14,7 @@ std::unique_ptr<BaseComponent> PanelFactory::create (const PanelContext& context
     return create (kindOf (context.componentName), context);
 }
 
-// Makes a panel of this kind. Null: nobody has added the kind, or its panels may not have the name that the context gives.
+// Makes a panel of this kind, with the name in the context. Null: there is no such kind, or its panels can't have this name.
 std::unique_ptr<BaseComponent> PanelFactory::create (const juce::String& kind, const PanelContext& context) const
 {
     if (const auto* found = find (kind, context.componentName))
