@@ -34,10 +34,10 @@ void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
     const bool staysMaximised = peer->isFullScreen() && place.shouldBeMaximised;         // the toolkit calls a maximised window full-screen
     if (! staysMaximised && ! doesToolkitSendOldPlace (place))
         moveOrMaximise (window, bounds);
-    place.isToolkitMaximising = false;                   // the next place that the toolkit sends counts
+    place.hasToolkitJustMaximised = false;               // only the first place after maximising is an old one
 }
 
-// Moves a window to these bounds, or maximises it if they fill the screen: the window manager would take it for a game, and put it above all.
+// Moves a window to these bounds, or maximises it if they fill the screen: window managers keep unmaximised windows of that size above all others.
 void WindowPlaces::moveOrMaximise (Window window, juce::Rectangle<int> bounds)
 {
     if (fillsScreen (bounds) && canMaximise())
@@ -59,7 +59,7 @@ void WindowPlaces::setMaximised (Window window, bool shouldBeMaximised)
 // Maximises a window, or gives it its former size back, as the toolkit asks.
 void WindowPlaces::toolkitMaximises (Window window, bool maximised)
 {
-    places[window].isToolkitMaximising = maximised;
+    places[window].hasToolkitJustMaximised = maximised;
     setMaximised (window, maximised);
 }
 
@@ -68,8 +68,8 @@ void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
     place.isOpening = true;
-    place.isOpeningMaximised = place.shouldBeMaximised;  // until the window manager has maximised it
-    place.reportedAsMaximised = place.shouldBeMaximised;                         // the toolkit knows this, and only needs reports of later changes
+    place.waitsToBeMaximised = place.shouldBeMaximised;  // by the window manager
+    place.toolkitThinksMaximised = place.shouldBeMaximised;                      // the toolkit only needs to hear of later changes
     if (isMaximised (window) != place.shouldBeMaximised)
         requestMaximised (window, place.shouldBeMaximised);
 }
@@ -123,7 +123,7 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
         keepSize (hints);
 }
 
-// Whether a window will fill the screen. While it is maximised, or about to be, the hints may still hold an old size.
+// Whether a window will fill the screen. The hints may hold an old size if the toolkit sends an old place, or if the window is maximised.
 bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, const XSizeHints& hints)
 {
     const auto& place = places[getWindow (peer)];
@@ -144,7 +144,7 @@ void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints
     hints.min_height = static_cast<int> (limits->getMinimumHeight() * scale);
 }
 
-// Tells the toolkit when the window manager has maximised a window, or given it its former size back.
+// Tells the toolkit when the window manager has maximised a window, or undone that, but nothing while a new window still waits to be maximised.
 void WindowPlaces::windowChanged (Window window)
 {
     const auto found = places.find (window);
@@ -153,12 +153,12 @@ void WindowPlaces::windowChanged (Window window)
     auto& place = found->second;
     const bool isNowMaximised = isMaximised (window);
     if (isNowMaximised)
-        place.isOpeningMaximised = false;
-    const bool hasChanged = isNowMaximised != place.reportedAsMaximised;
-    const bool willSoonBeMaximised = place.isOpeningMaximised && place.shouldBeMaximised;        // the program may have changed its mind
-    if (! hasChanged || willSoonBeMaximised)
+        place.waitsToBeMaximised = false;
+    const bool hasChanged = isNowMaximised != place.toolkitThinksMaximised;
+    const bool stillWaits = place.waitsToBeMaximised && place.shouldBeMaximised;         // the program may want it small again by now
+    if (! hasChanged || stillWaits)
         return;
-    place.reportedAsMaximised = isNowMaximised;
+    place.toolkitThinksMaximised = isNowMaximised;
     place.shouldBeMaximised = isNowMaximised;
     tellToolkit (window, isNowMaximised);
 }
@@ -167,7 +167,7 @@ void WindowPlaces::windowChanged (Window window)
 void WindowPlaces::tellToolkit (Window window, bool isMaximised)
 {
     auto* peer = findPeer (window);
-    if (peer == nullptr || peer->isFullScreen() == isMaximised)
+    if (peer == nullptr || peer->isFullScreen() == isMaximised)                  // the toolkit calls a maximised window full-screen
         return;
     const juce::ScopedValueSetter telling (isTellingToolkit, true);
     peer->setBounds (peer->getBounds(), isMaximised);
@@ -182,28 +182,28 @@ void WindowPlaces::forEachUnmaximised (Action action)
             action (peer->getComponent(), place);
 }
 
-// Restores the windows' positions after a change of the screens, and once more later, because the window manager may still move windows.
+// Restores the windows' positions after the toolkit has handled a change of the screens, and again later, as the window manager may still move them.
 void WindowPlaces::screensChanged()
 {
-    if (! isTimerRunning())                              // it runs while windows are still being moved after an earlier change
-        rememberPositions();                             // nothing has moved the windows yet
+    if (! isTimerRunning())                              // otherwise, the windows are still moving because of an earlier change
+        rememberPositions();
     juce::MessageManager::callAsync ([self = juce::WeakReference<WindowPlaces> (this)] { if (self != nullptr) self->restorePositions(); });
-    mustRestoreAgain = true;
-    startTimer (500);                                    // milliseconds until the positions are restored once more
+    mustRestoreAgain = true;                             // when the timer calls
+    startTimer (500);                                    // milliseconds
 }
 
-// Remembers where the user has put each window. A window that still stands where the program has put it is left out.
+// Remembers where each window stands, if it is new, or if the user has moved it since the last change of the screens.
 void WindowPlaces::rememberPositions()
 {
     forEachUnmaximised ([] (const auto& window, Place& place)
     {
-        const bool isWhereProgramPutIt = place.userPosition.has_value() && window.getPosition() == place.restoredPosition;
-        if (! isWhereProgramPutIt)
+        const bool isNew = ! place.userPosition.has_value(), hasUserMovedIt = window.getPosition() != place.restoredPosition;
+        if (isNew || hasUserMovedIt)
             place.userPosition = window.getPosition();
     });
 }
 
-// First restores the positions again, as the window manager may have moved windows. The next call notes them, to notice later what the user moves.
+// The first call after a change of the screens restores the windows' positions again. The second notes them, to see later what the user moves.
 void WindowPlaces::timerCallback()
 {
     if (std::exchange (mustRestoreAgain, false))

@@ -28,10 +28,10 @@ private:
     {
         juce::Point<int> wantedPosition;                 // by the program
         bool isOpening = false;
-        bool isToolkitMaximising = false;                // and will next move it to its old place
+        bool hasToolkitJustMaximised = false;            // and will next move it to its old place
         bool shouldBeMaximised = false;                  // as the program wants it
-        bool reportedAsMaximised = false;                // to the toolkit
-        bool isOpeningMaximised = false;                 // until the window manager has maximised it
+        bool toolkitThinksMaximised = false;             // so it needs no report of that
+        bool waitsToBeMaximised = false;                 // by the window manager, while it opens
         std::optional<juce::Point<int>> userPosition;    // where it stood before the screens changed
         juce::Point<int> restoredPosition;               // where it came to stand after that
     };
@@ -39,7 +39,7 @@ private:
     void moveOrMaximise (Window window, juce::Rectangle<int> bounds);
     void setMaximised (Window window, bool shouldBeMaximised);
     void tellToolkit (Window window, bool isMaximised);  // before the toolkit sees the new size
-    bool doesToolkitSendOldPlace (const Place& place) const { return place.isToolkitMaximising || isTellingToolkit; }
+    bool doesToolkitSendOldPlace (const Place& place) const { return place.hasToolkitJustMaximised || isTellingToolkit; }
     bool willFillScreen (juce::ComponentPeer& peer, const XSizeHints& hints);
     void addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints);
     template <typename Action> void forEachUnmaximised (Action action);

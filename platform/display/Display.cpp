@@ -5,7 +5,7 @@
 
 #include <X11/Xlib.h>
 
-// Makes names known to the X server without which the toolkit would end the program. Usually, a window manager has done so.
+// Defines names (atoms) in the X server. Usually, a window manager has defined them. If one is missing, the toolkit ends the program.
 static void defineNames (Display* display)
 {
     const char* names[] { "WM_PROTOCOLS", "WM_TAKE_FOCUS", "WM_DELETE_WINDOW", "_NET_WM_PING", "WM_CHANGE_STATE", "WM_STATE",

@@ -85,7 +85,7 @@ bool isNewFileDialog (Window window)
 
 int keepOnScreen (int position, int size, int screenSize) { return std::max (0, std::min (position, screenSize - size)); }
 
-// Puts a window over the middle of its owner, but not beyond the edges of the screen.
+// Puts a window over the middle of its owner, but keeps the window and its frame on the screen.
 void centreOver (Window window, Window owner)
 {
     XWindowAttributes ofWindow {}, ofOwner {};
@@ -96,9 +96,9 @@ void centreOver (Window window, Window owner)
     if (! XTranslateCoordinates (getDisplay(), owner, ofOwner.root, 0, 0, &ownerX, &ownerY, &unused))
         return;
     const int x = ownerX + (ofOwner.width - ofWindow.width) / 2, y = ownerY + (ofOwner.height - ofWindow.height) / 2;
-    const int frameWidth = ofWindow.x, titleBarHeight = ofWindow.y;              // a window's position counts from the frame around it
-    XMoveWindow (getDisplay(), window, keepOnScreen (x, frameWidth + ofWindow.width, WidthOfScreen (ofOwner.screen)),
-                 keepOnScreen (y, titleBarHeight + ofWindow.height, HeightOfScreen (ofOwner.screen)));
+    const int widthWithFrame = ofWindow.x + ofWindow.width, heightWithFrame = ofWindow.y + ofWindow.height;      // x and y: the frame's thickness
+    XMoveWindow (getDisplay(), window, keepOnScreen (x, widthWithFrame, WidthOfScreen (ofOwner.screen)),
+                 keepOnScreen (y, heightWithFrame, HeightOfScreen (ofOwner.screen)));
 }
 
 // Puts the desktop's file dialog above its owner, where it stays. False: the dialog isn't there yet.

@@ -79,12 +79,11 @@ bool HelperChannel::readIncomingBytes()
     while (true)
     {
         const auto count = recv (descriptor, buffer, sizeof buffer, 0);
+        const bool wasInterrupted = count < 0 && errno == EINTR;                 // by a signal, so it must try again
         if (count > 0)
             incoming.append (buffer, static_cast<size_t> (count));
-        else if (count < 0 && errno == EAGAIN)
-            return true;
-        else if (count == 0 || errno != EINTR)
-            return false;
+        else if (! wasInterrupted)
+            return count < 0 && errno == EAGAIN;         // EAGAIN: the other program runs, but has sent no more
     }
 }
 

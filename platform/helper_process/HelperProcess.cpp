@@ -49,13 +49,13 @@ struct HelperProcess::Process
         return error == 0;
     }
 
-    // Waits until the helper has ended, and then lets the system give its id to another process.
+    // Waits until the helper has ended. Then gives its process id back to the system, which may give the id to another process.
     void waitForEnd()
     {
         waitForExit (id);
         const std::lock_guard lock (mutex);
         hasEnded = true;
-        releaseProcessId (id);                           // not earlier, or the other thread could kill the next process with this id
+        releaseProcessId (id);                           // under the lock, so that killUnlessEndedWithin() can't kill another process with this id
         ended.notify_all();
     }
 

@@ -14,19 +14,19 @@ class DeadKeys
 public:
     explicit DeadKeys (Window anyWindow) : window (anyWindow) {}
 
-    // Passes Xlib the keys of a sign, as ' and e for é. Xlib adds the finished sign to the waiting events. False: the key belongs to no sign.
+    // Passes a key to Xlib, which makes one sign of several, as é of ' and e, and adds it to the waiting events. False: the key belongs to no sign.
     bool take (const XEvent& press, juce::String& sign)
     {
         const auto key = getSymbol (press);
         if (context == nullptr && beginsSign (key))
             openContext();                               // not earlier: it reads a long table, which most keyboards don't need
         const int waitingEvents = XQLength (getDisplay());
-        if (context == nullptr || ! isTakenByXlib (press))
+        if (context == nullptr || ! passToXlib (press))
             return false;
         const auto formerKey = std::exchange (latestKey, key);
         const bool hasXlibSentSign = XQLength (getDisplay()) != waitingEvents;
         if (! hasXlibSentSign)
-            return continuesSign (formerKey, key);       // the sign isn't complete yet
+            return continuesSign (formerKey, key);       // a t after the dead key ' doesn't, for instance
         sign = readSign();
         return true;
     }
@@ -39,7 +39,7 @@ private:
     // After the dead key ', a t makes no sign and is typed as usual. Backspace only takes back the '.
     static bool continuesSign (KeySym formerKey, KeySym key) { return ! isDeadKey (formerKey) || isDeadKey (key) || key == XK_BackSpace; }
 
-    bool isTakenByXlib (XEvent press) const { return XFilterEvent (&press, window) != 0; }
+    bool passToXlib (XEvent press) const { return XFilterEvent (&press, window) != 0; }
 
     // Opens Xlib's own input method, which knows the signs that dead keys make.
     void openContext()

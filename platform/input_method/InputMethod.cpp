@@ -24,7 +24,7 @@ public:
     explicit AnswerLimit (Window anyWindow) : hiddenWindow (anyWindow) {}
     ~AnswerLimit() override { stopTimer(); }
 
-    // Calls a function that waits for the input method. A timer ends the wait if it takes too long. False: it took too long.
+    // Calls a function that waits for the input method. A timer counts the seconds, and ends the wait if it takes too long. False: it took too long.
     template <typename Function> bool call (Function function)
     {
         startTimeLimit();
@@ -34,40 +34,41 @@ public:
     }
 
 private:
+    // From now on, the timer counts how many seconds the program waits for the input method.
     void startTimeLimit()
     {
         const std::scoped_lock lock (mutex);
-        isWaitingForMethod = true;
+        isWaitingForInputMethod = true;
         secondsWaited = 0;
         if (! isTimerRunning())
-            startTimer (1000);                           // it runs on after the wait, because to start it for each wait would take longer
+            startTimer (1000);                           // once a second; it isn't stopped after a wait, because to start it anew takes longer
     }
 
-    void stopTimeLimit() { const std::scoped_lock lock (mutex); isWaitingForMethod = false; }
+    void stopTimeLimit() { const std::scoped_lock lock (mutex); isWaitingForInputMethod = false; }
 
     // Called once a second, on a thread of its own. Ends a wait for the input method that takes too long.
     void hiResTimerCallback() override
     {
         const std::scoped_lock lock (mutex);
-        if (isWaitingForMethod && ++secondsWaited > longestWait)
+        if (isWaitingForInputMethod && ++secondsWaited > longestWait)
             endWait();
     }
 
-    // Sends Xlib invalid answers in place of the input method. Xlib gives up then, instead of waiting for ever.
+    // Sends Xlib answers that it can't use, in place of the input method. Xlib takes the method for faulty then, and stops waiting.
     void endWait() const
     {
         auto* newConnection = XOpenDisplay (nullptr);    // the program's usual connection is blocked by the wait
         if (newConnection == nullptr)
             return;
-        const Window wrongWindow = DefaultRootWindow (newConnection);            // Xlib expects a window of the input method
-        const Atom missingText = XInternAtom (newConnection, "_XIM_NO_ANSWER", False);
-        constexpr unsigned long textLength = 4;          // any length, as there is no text
+        const Window wrongWindow = DefaultRootWindow (newConnection);            // a right answer would name a window of the input method
+        const Atom missingText = XInternAtom (newConnection, "_XIM_NO_ANSWER", False);   // a right answer would name a text to read
+        constexpr unsigned long textLength = 4;          // made up, as there is no text
         sendAnswer (newConnection, "_XIM_XCONNECT", { wrongWindow });
         sendAnswer (newConnection, "_XIM_PROTOCOL", { textLength, missingText });
         XCloseDisplay (newConnection);
     }
 
-    // Sends a message to this program's own Xlib, which takes it for an answer of the input method.
+    // Sends a message to this program's own Xlib, which takes it for the input method's answer, because it doesn't check who has sent it.
     void sendAnswer (::Display* connection, const char* type, std::initializer_list<unsigned long> content) const
     {
         XEvent event {};
@@ -79,7 +80,7 @@ private:
     static constexpr int longestWait = 3;                // seconds
     const Window hiddenWindow;                           // of the connection that waits
     std::mutex mutex;
-    bool isWaitingForMethod = false;
+    bool isWaitingForInputMethod = false;
     int secondsWaited = 0;
 };
 
@@ -106,31 +107,31 @@ struct InputMethod::Bridge : private juce::Timer
     int readEvent (::Display* connection, XEvent* event)
     {
         const int result = xNextEvent.original (connection, event);
-        latestEvent = *event;                            // kept to report a key a second time if it opens a text field
-        const bool isEmpty = event->type == 0;
+        latestEvent = *event;                            // a key that opens a text field is read once more, and then typed there
+        const bool isEmpty = event->type == 0;           // the program has emptied it before, to ignore a repeated key for instance
         if (! isEmpty && isUsedForTyping (*event))
             *event = {};
         return result;
     }
 
-    // Shows an event to the input method. Returns whether the toolkit must not see the event any more.
+    // Offers an event to the input method, and a key also to the dead keys. True: one of them has used the event, so the toolkit must not see it.
     bool isUsedForTyping (XEvent& event)
     {
         if (isFromUser (event))
             noteThatUserIsActive();
-        noticeStartOrEndOfMethod (event);
+        updateConnection (event);                        // the event may tell that an input method has started or ended
         if (isKey (event))
-            return becomesText (event);
-        return method != nullptr && doesMethodUse (event);
+            return offerKey (event);                     // dead keys work without an input method, too
+        return inputMethod != nullptr && doesInputMethodUse (event);
     }
 
     // Lets the input method or else the dead keys make text of a key. False: the toolkit should handle the key.
-    bool becomesText (XEvent& event)
+    bool offerKey (XEvent& event)
     {
-        const bool isUsed = method != nullptr && offerToMethod (event);          // the input method also needs to know of released keys
+        const bool isUsed = inputMethod != nullptr && offerToInputMethod (event);        // the input method also needs to know of released keys
         if (event.type == keyRelease)
             return false;                                // the toolkit needs it, or would believe that the user still holds the key
-        return isUsed || (! isTextFromMethod (event) && offerToDeadKeys (event));        // finished text can't be a dead key
+        return isUsed || offerToDeadKeys (event);
     }
 
     static bool isKey (const XEvent& event) { return event.type == keyPress || event.type == keyRelease; }
@@ -142,9 +143,9 @@ struct InputMethod::Bridge : private juce::Timer
     static bool isTextFromMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
 
     // Connects with the input method when it answers, and looks for another one when it closes.
-    void noticeStartOrEndOfMethod (const XEvent& event)
+    void updateConnection (const XEvent& event)
     {
-        if (method == nullptr && event.type == SelectionNotify && isAnswer (event.xselection))
+        if (inputMethod == nullptr && event.type == SelectionNotify && isAnswer (event.xselection))
             connect();
         if (isEndOfMethod (event))
             lookForMethodAgain();
@@ -153,25 +154,26 @@ struct InputMethod::Bridge : private juce::Timer
     bool isEndOfMethod (const XEvent& event) const { return event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow; }
     bool isAnswer (const XSelectionEvent& event) const { return event.requestor == hiddenWindow && event.property != noProperty; }
 
-    // Lets the input method make text of a key, or inserts the text that it sends back as a key without code. False: nothing has used the event.
-    bool offerToMethod (XEvent& event)
+    // Offers the input method a key, to make text of. The text comes back as another event, and is inserted here. True: the event has been used.
+    bool offerToInputMethod (XEvent& event)
     {
-        tellFocus();
+        tellInputMethodAboutFocus();
         if (windowWithTextField == noWindow)
             return false;
         lastKeyTime = juce::Time::getMillisecondCounter();
-        if (! doesMethodUse (event))
-            return isTextFromMethod (event) && insertText (event);
+        if (! doesInputMethodUse (event))
+            return isTextFromMethod (event) && insertText (event);               // false: an ordinary key that the input method doesn't need
         if (event.type == keyPress)
-            WindowKeys::keyBecameText();
+            WindowKeys::noteThatKeyPressesNoButton();
         return true;
     }
 
-    // Returns whether the input method uses an event. Xlib may overlook the first key in a text field, so XFilterEvent gets that key twice.
-    bool doesMethodUse (XEvent& event)
+    // Shows an event to the input method by XFilterEvent, which returns whether the method uses it.
+    // Xlib may overlook the first key in a text field, so that key is shown a second time if it wasn't used.
+    bool doesInputMethodUse (XEvent& event)
     {
-        const Window window = isKey (event) ? contextWindow : noWindow;          // noWindow: the one that the event names
-        const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;                  // 0: text from the input method, and no key
+        const Window window = isKey (event) ? contextWindow : noWindow;          // noWindow: XFilterEvent takes the window that the event names
+        const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;  // keycode 0: text from the input method
         if (isFirstKey)
             isNewField = false;
         bool isUsed = false;
@@ -183,22 +185,22 @@ struct InputMethod::Bridge : private juce::Timer
     bool offerToDeadKeys (const XEvent& event)
     {
         auto* target = dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent());
-        if (target == nullptr || ! target->isTextInputActive())
+        if (target == nullptr || ! target->isTextInputActive() || isTextFromMethod (event))      // finished text can't be a dead key
             return false;
         juce::String sign;
         if (! deadKeys.take (event, sign))
             return false;
-        WindowKeys::keyBecameText();
-        if (sign.isNotEmpty())
+        WindowKeys::noteThatKeyPressesNoButton();
+        if (sign.isNotEmpty())                           // empty: the sign needs another key
             target->insertTextAtCaret (sign);
         return true;
     }
 
-    // Has Xlib report the latest key again, for the text field that the key has opened. False: no key, text field or input method is there.
+    // Has Xlib report the latest key again: it has opened a text field, and is now typed there. False: no key, text field or input method is there.
     bool repeatLatestKey()
     {
         const bool isInTextField = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
-        if (latestEvent.type != keyPress || ! isInTextField || method == nullptr)
+        if (latestEvent.type != keyPress || ! isInTextField || inputMethod == nullptr)
             return false;
         XPutBackEvent (display, &latestEvent);
         return true;
@@ -217,7 +219,7 @@ struct InputMethod::Bridge : private juce::Timer
     // The input method has ended or doesn't answer. Its contexts stay open, because Xlib would wait for it to close them.
     void forgetMethod()
     {
-        method = nullptr;
+        inputMethod = nullptr;
         context = nullptr;
         contexts.clear();
         contextWindow = windowWithTextField = noWindow;
@@ -249,9 +251,9 @@ struct InputMethod::Bridge : private juce::Timer
     {
         handleWaitingEvents();
         setTimerInterval (isUserAway() ? restingInterval : usualInterval);
-        if (method == nullptr)
+        if (inputMethod == nullptr)
             return lookForMethod();
-        tellFocus();
+        tellInputMethodAboutFocus();
         if (! isTyping())                                // while the user types, this could change the order of the letters
             tellPlaceOfCaret();
     }
@@ -287,7 +289,7 @@ struct InputMethod::Bridge : private juce::Timer
         return {};
     }
 
-    // Looks for the desktop's input method once a second. Asks each new one for an answer, and the X server to report when it closes.
+    // Looks for the desktop's input method once a second. Asks each new one whether it works, and the X server to report when it closes.
     void lookForMethod()
     {
         if (! canUserType() || ! isTimeToLook())
@@ -300,7 +302,7 @@ struct InputMethod::Bridge : private juce::Timer
             return;
         askedMethodWindow = methodWindow;
         requestReportWhenClosed (methodWindow);
-        askForAnswer (methodId);
+        askWhetherItWorks (methodId);
     }
 
     static bool canUserType() { return juce::Component::getCurrentlyFocusedComponent() != nullptr; }
@@ -315,7 +317,7 @@ struct InputMethod::Bridge : private juce::Timer
     }
 
     // Asks the input method for its languages, only to see whether it answers: to connect with one that hangs would block the program.
-    void askForAnswer (Atom methodId) const
+    void askWhetherItWorks (Atom methodId) const
     {
         const Atom languages = XInternAtom (display, "LOCALES", False);
         XConvertSelection (display, methodId, languages, languages, hiddenWindow, CurrentTime);
@@ -326,25 +328,25 @@ struct InputMethod::Bridge : private juce::Timer
     {
         const ScopedUtf8Locale locale;
         XSetLocaleModifiers (findMethodName().toRawUTF8());
-        callWithTimeLimit ([this] { method = XOpenIM (display, nullptr, nullptr, nullptr); });
-        if (method == nullptr)
+        callWithTimeLimit ([this] { inputMethod = XOpenIM (display, nullptr, nullptr, nullptr); });
+        if (inputMethod == nullptr)
             return;
         static XIMCallback callWhenClosed { nullptr, methodEnded };
-        callWithTimeLimit ([this] { XSetIMValues (method, XNDestroyCallback, &callWhenClosed, nullptr); });
+        callWithTimeLimit ([this] { XSetIMValues (inputMethod, XNDestroyCallback, &callWhenClosed, nullptr); });
     }
 
     // Called by Xlib, which has freed the input method and its contexts itself.
     static void methodEnded (XIM endedMethod, XPointer, XPointer)
     {
-        if (instance != nullptr && instance->method == endedMethod)
+        if (instance != nullptr && instance->inputMethod == endedMethod)
             instance->forgetMethod();
     }
 
     // Tells the input method when the user enters or leaves a text field.
-    void tellFocus()
+    void tellInputMethodAboutFocus()
     {
         const Window window = findWindowWithTextField();
-        if (method == nullptr || window == windowWithTextField)
+        if (inputMethod == nullptr || window == windowWithTextField)
             return;
         windowWithTextField = window;
         if (window == noWindow)
@@ -398,7 +400,7 @@ struct InputMethod::Bridge : private juce::Timer
         if (contexts[window] == nullptr)
         {
             const ScopedUtf8Locale locale;
-            contexts[window] = XCreateIC (method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
+            contexts[window] = XCreateIC (inputMethod, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
                                           XNClientWindow, window, XNFocusWindow, window, nullptr);
         }
         return contexts[window];
@@ -423,7 +425,7 @@ struct InputMethod::Bridge : private juce::Timer
     static std::optional<juce::Point<int>> findCaret()
     {
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
-        auto* editor = findEditorForInputMethod (focused);                       // the focused component itself, or null
+        auto* editor = findEditorForInputMethod (focused);                       // the same component as an editor, which knows its caret; or null
         auto* peer = focused != nullptr ? focused->getPeer() : nullptr;
         if (editor == nullptr || peer == nullptr)
             return {};
@@ -440,7 +442,7 @@ struct InputMethod::Bridge : private juce::Timer
     const Window hiddenWindow = XCreateSimpleWindow (display, DefaultRootWindow (display), 0, 0, 1, 1, 0, 0, 0);
     AnswerLimit answerLimit { hiddenWindow };
     DeadKeys deadKeys { hiddenWindow };
-    XIM method = nullptr;
+    XIM inputMethod = nullptr;
     XIC context = nullptr;
     std::map<Window, XIC> contexts;
     Window contextWindow = noWindow;                     // of the present context
@@ -458,7 +460,7 @@ struct InputMethod::Bridge : private juce::Timer
 InputMethod::InputMethod() : bridge (std::make_unique<Bridge>()) {}
 InputMethod::~InputMethod() = default;
 
-bool InputMethod::isConnected() const { return bridge->method != nullptr; }
+bool InputMethod::isConnected() const { return bridge->inputMethod != nullptr; }
 bool InputMethod::offerLatestKey() { return Bridge::instance != nullptr && Bridge::instance->repeatLatestKey(); }
 
 }

@@ -51,10 +51,10 @@ private:
         std::array<int, 16> readableDescriptors {};
         for (auto& descriptor : readableDescriptors)
         {
-            descriptor = eventfd (1, EFD_CLOEXEC);
+            descriptor = eventfd (1, EFD_CLOEXEC);       // 1: it can be read at once
             juce::LinuxEventLoop::registerFdCallback (descriptor, [] (int) {});
         }
-        juce::MessageManager::getInstance()->runDispatchLoopUntil (0);           // puts all callbacks on the list, which keeps its memory
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (0);           // lists readable descriptors' callbacks; the list keeps its memory
         for (const int descriptor : readableDescriptors)
         {
             juce::LinuxEventLoop::unregisterFdCallback (descriptor);

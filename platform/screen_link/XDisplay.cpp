@@ -33,12 +33,13 @@ XIOErrorHandler endProgram = nullptr;                    // what the X library u
 int endProgramUnlessDisplayMayEnd (Display* display) { return display == displayThatMayEnd ? 0 : endProgram (display); }
 void setToTrue (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }
 
-// Lets the program go on when this display ends. Usually, the X library ends the program then.
-void surviveEndOf (Display* display)
+// Lets the program go on when this display ends, and sets hasEnded to true then. Usually, the X library ends the program.
+void surviveEndOf (Display* display, std::atomic<bool>& hasEnded)
 {
     displayThatMayEnd = display;
     static std::once_flag isHandlerSet;
-    std::call_once (isHandlerSet, [] { endProgram = XSetIOErrorHandler (endProgramUnlessDisplayMayEnd); });
+    std::call_once (isHandlerSet, [] { endProgram = XSetIOErrorHandler (endProgramUnlessDisplayMayEnd); });      // returns the former handler
+    XSetIOErrorExitHandler (display, setToTrue, &hasEnded);                      // the library calls this after the handler, instead of exit()
 }
 
 // Puts the pictures of all windows together. In a Wayland session, the X server has no picture of the whole screen.
@@ -84,12 +85,12 @@ private:
         if (XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsViewable)
             return;
         if (hidesAll (attributes))
-            clearPicture();                              // the windows painted so far are minimised: GNOME hides them below an invisible one
+            clearPicture();                              // GNOME puts all minimised windows below a transparent one: they mustn't be in the picture
         else if (attributes.c_class != InputOnly)
             copyToPicture (window, attributes);
     }
 
-    // GNOME hides minimised windows below an invisible window that covers the screen.
+    // GNOME hides minimised windows below a transparent window that covers the screen.
     bool hidesAll (const XWindowAttributes& window) const { return window.c_class == InputOnly && window.width >= width && window.height >= height; }
 
     // Paints a window and all that it contains into the picture of the screen.
@@ -115,14 +116,12 @@ private:
 class XScreen final : public SharedScreen
 {
 public:
-    // Prepares to show a display to a viewer. The program's own one may belong to a Wayland session. Another one may end while the program runs.
+    // Prepares to show a display to a viewer. The program's own display may belong to a Wayland session. Any other one may end before the program.
     XScreen (Display* itsDisplay, bool isOwnDisplay, bool withMouseAndKeys) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)),
         takesMouseAndKeys (withMouseAndKeys), isWayland (isOwnDisplay && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
-        if (isOwnDisplay)
-            return;
-        surviveEndOf (display);                          // or else the X library would end the program with the display
-        XSetIOErrorExitHandler (display, setToTrue, &isDisplayLost);             // instead of calling exit() next, the library sets isDisplayLost
+        if (! isOwnDisplay)
+            surviveEndOf (display, isDisplayLost);
     }
 
     ~XScreen() override
@@ -135,7 +134,7 @@ public:
     // Has the X server report all changes of the screen from now on, and takes the first picture. False: the X server can't do that.
     bool start()
     {
-        if (! canReportChanges() || (takesMouseAndKeys && ! canMoveMouseAndPressKeys()))
+        if (! canShareAndReportChanges() || (takesMouseAndKeys && ! canMoveMouseAndPressKeys()))
             return false;
         XSelectInput (display, root, StructureNotifyMask);
         XFixesSelectCursorInput (display, root, XFixesDisplayCursorNotifyMask);
@@ -152,11 +151,11 @@ public:
     ScreenArea refresh() override
     {
         const auto changes = readChanges();
-        if (isLost())
+        if (isDisplayLost)
             return {};
         if (changes.width != width || changes.height != height)
             return changeSize (changes.width, changes.height);
-        return isWayland ? copyWindows() : copyScreen (changes.area);
+        return isWayland ? copyWindows() : copyScreen (changes.area);            // in a Wayland session, the X server only knows single windows
     }
 
     // The shape of the mouse pointer, if it has changed since the last call.
@@ -216,7 +215,8 @@ private:
     struct HeldKey { KeyCode code; bool withShift; };
     struct ScreenChanges { ScreenArea area; int width, height; };
 
-    bool canReportChanges()
+    // Whether the X server can share its picture and report changes. Notes the numbers by which it will mark its reports.
+    bool canShareAndReportChanges()
     {
         int unused = 0;
         return XShmQueryExtension (display) && XDamageQueryExtension (display, &firstDamageEvent, &unused)
@@ -387,7 +387,7 @@ private:
             release (key);
         holdButtons (0);
         for (const auto key : changedKeys)
-            setSymbol (key, NoSymbol);                   // these keys typed nothing before
+            setSymbol (key, NoSymbol);                   // unused keys that were made to type the viewer's characters type nothing again
         XSync (display, False);
     }
 
@@ -400,7 +400,8 @@ private:
             return false;
         if (isWayland)                                   // the X server has no picture of the whole screen then, only of each window
             windowPictures = std::make_unique<WindowPictures> (display, width, height);
-        copyRows (isWayland ? windowPictures->paintWindows() : root, 0, height);
+        const Drawable source = isWayland ? windowPictures->paintWindows() : root;       // root: the whole screen
+        copyRows (source, 0, height);
         return true;
     }
 
@@ -417,11 +418,9 @@ private:
         memory.shmaddr = static_cast<char*> (address);
         XShmAttach (display, &memory);
         XSync (display, False);
-        freeMemoryAfterUse();
+        shmctl (memory.shmid, IPC_RMID, nullptr);        // the system frees the memory when neither the program nor the X server uses it any more
         return true;
     }
-
-    void freeMemoryAfterUse() const { shmctl (memory.shmid, IPC_RMID, nullptr); }
 
     // Describes the picture to the X server. False: the screen doesn't have 32 bits for each pixel.
     bool createImage()

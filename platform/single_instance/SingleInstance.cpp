@@ -88,7 +88,7 @@ static bool doesAnotherCopyKeepLock()
     constexpr int longestWait = 1000, pause = 20;        // milliseconds
     for (int waited = 0; waited < longestWait && tryToLockRunFolder() == FolderLock::ofAnotherCopy; waited += pause)
         juce::Thread::sleep (pause);
-    return tryToLockRunFolder() == FolderLock::ofAnotherCopy;
+    return tryToLockRunFolder() == FolderLock::ofAnotherCopy;                    // if this copy has the lock already, it just keeps it
 }
 
 // Whether another copy of the program runs, started by this user or by another one.
