@@ -125,7 +125,7 @@ void loadFormulas()
 }
 
 // Lets the search field find shortcuts by their code, such as "03", and by their name, such as 上证指数走势.
-void giveShortcutsToSearch()
+void makeShortcutsSearchable()
 {
     std::vector<std::string> codes, names;
     for (const auto& shortcut : FunctionKeys)
@@ -207,7 +207,7 @@ void TarnwickApplication::signedIn()
     firstSignInCallback.reset();
     loginDialog = nullptr;
     CUserMgr::getInstance()->saveUserList();
-    giveShortcutsToSearch();
+    makeShortcutsSearchable();
     mainWindow = std::make_unique<MainWindow> (getApplicationName());
     mainWindow->getContent().grabKeyboardFocus();
 }

@@ -40,14 +40,14 @@ void MainContentComponent::passOnChosenSector (const ComponentCommand& sectorCho
 
 static bool comesFromSearchField (const ComponentCommand& command) { return command.getSender() == "KEYBOARDSPIRIT"; }
 
-// Shows the stock that the user has chosen. If he has found it with the search field, the stock page opens for it.
+// Shows the stock that the user has chosen. One found with the search field is shown on the stock page, which opens if it isn't on show.
 void MainContentComponent::showChosenStock (const ComponentCommand& stockChosen)
 {
     const auto code = stockChosen.getText ("Code");
     if (comesFromSearchField (stockChosen) && ! pages.isStockPageShown())
         return openStockMinute ({ .sender = "MainComponent", .params = { .code = code } });
-    const bool isShownByAnyPanel = CComponentMgr::getInstance()->broadcast (stockChosen);
-    if (isShownByAnyPanel && code.isNotEmpty())
+    const bool hasReachedAnyPanel = CComponentMgr::getInstance()->broadcast (stockChosen);
+    if (hasReachedAnyPanel && code.isNotEmpty())
         pages.setShownCode (code);
     updateCaptionOfTabSoon();
 }

@@ -84,16 +84,16 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     pages.onHistoryChanged = [this] { mainMenu.updateBackButton(); };
     statusBar.onMinuteTick = [this] (int minute) { onMinuteTick (minute); };
     statusBar.onIndicatorChosen = [this] (const juce::String& name) { actions.showIndicator (name); };
-    premarket.onFinished = [this] { premarketFinished(); };
+    premarket.onFinished = [this] { premarketFinished(); };                      // premarket covers the page while the day's securities load
     for (auto* child : std::initializer_list<juce::Component*> { &mainMenu, &navigation, &pageTabs, &pages, &statusBar, &premarket })
         addAndMakeVisible (child);
-    premarket.setAlwaysOnTop (true);                     // It covers the page until the day's securities are loaded.
+    premarket.setAlwaysOnTop (true);
 
     setWantsKeyboardFocus (true);
     setFocusContainerType (FocusContainerType::keyboardFocusContainer);
     addKeyListener (this);
 
-    tierQuestion.ask (marketing::getPagesOfPaidTiers);   // asks where the user can buy the paid editions; readTierLinks gets the answer
+    tierQuestion.ask (marketing::getPagesOfPaidTiers);   // asks on which web pages the user can buy the paid editions, and keeps the answer
     CBuriedPointMgr::getInstance()->startTimer (pauseBetweenUsageReports);       // reports which pages were opened
     triggerAsyncUpdate();                                // handleAsyncUpdate opens the first page once the window is there
 }
@@ -359,7 +359,7 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
     navigation.reloadMenus();
     if (closeOtherTabs)
         pages.closeOtherPages();
-    postCommand (toMainContent (HubCommand::userChanged));                       // When earlier commands are done, all panels hear of the new user.
+    postCommand (toMainContent (HubCommand::userChanged));                       // runs tellPanelsOfUser when earlier commands are done
 }
 
 void MainContentComponent::onRightsChanged() { whenNoDialogIsOpen (*this, [this] { pages.closePagesUnless (maySeePage); }); }
@@ -417,18 +417,19 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 void MainContentComponent::showLoginAfterSignInElsewhere (bool withSameAccount)
 {
     isSessionOver = true;
-    hasClosedLoginOnce = false;                          // If he closes the window, it opens once more.
+    hasClosedLoginOnce = false;                          // When he closes the login window for the first time, it opens again.
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const UserRecord emptyRecord { .loginType = LoginType::visitor };
     const auto* record = withSameAccount && user != nullptr ? user : &emptyRecord;
-    showLoginWindow ({ .source = "异地登录"_s, .showHomePage = ! withSameAccount, .record = record });
+    showLoginWindow ({ .source = "异地登录"_s, .showHomePage = ! withSameAccount, .record = record });  // Another user begins with the home page.
 }
 
-// A web page asks to go back. A side bar on the page opens the entry that was open before, as for Escape. If there is none, the former page opens.
+// Goes back to the previous entry in the side bar of the page on show. Without a side bar or a previous entry, the previous page opens.
 void MainContentComponent::goBack()
 {
     auto* panel = pages.getMainPanel();
-    const bool hasSidebarGoneBack = panel != nullptr && panel->keyPressed (juce::KeyPress (juce::KeyPress::escapeKey));
+    const juce::KeyPress escape (juce::KeyPress::escapeKey);                     // This key makes a side bar go back.
+    const bool hasSidebarGoneBack = panel != nullptr && panel->keyPressed (escape);
     if (! hasSidebarGoneBack)
         pages.goBack();
 }
@@ -453,15 +454,16 @@ WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCen
 // The path follows our web server's name, so ".other.host/" or "@other.host/" would send the user's token elsewhere. An empty one is the first page.
 static bool staysOnWebServer (const juce::String& path) { return path.isEmpty() || (path.startsWithChar ('/') && ! path.startsWith ("//")); }
 
-// Opens a page of 成长课堂, the lessons. An empty path means the first page. Visitors sign in first if the page needs to know the user.
+// Opens a page of 成长课堂, the lessons, in a window like that of the user centre. An empty path means the first page. If the page needs to know
+// the user, a visitor is asked to sign in instead.
 void MainContentComponent::openUserCenter (const juce::String& path)
 {
     if (! staysOnWebServer (path))
         return;
     const bool isTrial = CUserMgr::getInstance()->getUserLevel() == account_levels::trial;
-    const auto firstPage = juce::String (GrowthPagePath) + "&pid=" + (isTrial ? "1" : "0");
+    const auto firstPage = juce::String (GrowthPagePath) + "&pid=" + (isTrial ? "1" : "0");              // pid: whether the account is on trial
     const auto page = path.isNotEmpty() ? path : firstPage;
-    const bool needsUser = page.contains ("#token#");
+    const bool needsUser = page.contains ("#token#");    // The window replaces #token# with the user's token.
     if (needsUser && CUserMgr::getInstance()->isVisitor())
         return showLoginWindow ({ .source = "成长课堂"_s, .showHomePage = false });
     constexpr int height = 630;
@@ -471,7 +473,7 @@ void MainContentComponent::openUserCenter (const juce::String& path)
 // Opens a page of 用户中心, the user's account. An empty path means the first page.
 void MainContentComponent::openUrlWithToken (const juce::String& path)
 {
-    if (CUserMgr::getInstance()->getCurrentUser() == nullptr || ! staysOnWebServer (path))
+    if (CUserMgr::getInstance()->getCurrentUser() == nullptr || ! staysOnWebServer (path))               // A visitor is a current user, too.
         return;
     constexpr int height = 654;
     auto& window = getOrMakeWindow (accountWindow, "用户中心"_s, accountBrowser);

@@ -148,16 +148,16 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
     }
 }
 
-// Closes a dialog in which a formula is edited. False: the user keeps it open, or must close another dialog first, which comes to the front.
+// Closes a dialog in which a formula is edited. False: it is still open.
 static bool closeFormulaDialog (CModifiableTipDlg& dialog)
 {
     if (dialog.isCurrentlyBlockedByAnotherModalComponent())
     {
-        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
+        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();                       // The user must close the other one first.
         return false;
     }
     dialog.closeButtonPressed();                         // asks about unsaved changes, and waits for the answer
-    const bool hasUserKeptIt = dialog.isCurrentlyModal (false);
+    const bool hasUserKeptIt = dialog.isCurrentlyModal (false);                  // A closed dialog isn't modal any more.
     if (! hasUserKeptIt)
         dialog.setVisible (false);                       // The function that opened the dialog removes it only later.
     return ! hasUserKeptIt;

@@ -54,11 +54,11 @@ void useUtf8()
 {
     constexpr auto wholeLocale = "LC_ALL", encodingOfTexts = "LC_CTYPE", encodingOfTypedKeys = "_XKB_CHARSET";
     const auto encoding = getEncodingOfUser();
-    const bool isLocaleInstalled = ! encoding.empty();
+    const bool isLocaleInstalled = ! encoding.empty();   // Without an installed locale, getEncodingOfUser finds no encoding.
     if (! isLocaleInstalled)
-        setenv (wholeLocale, "C.UTF-8", 1);
+        setenv (wholeLocale, "C.UTF-8", 1);              // replaces the locale that isn't installed
     else if (encoding != "UTF-8")
-        setenv (encodingOfTexts, "C.UTF-8", 1);          // useDecimalPoint has removed LC_ALL, which would override this.
+        setenv (encodingOfTexts, "C.UTF-8", 1);          // keeps the rest of the user's locale, such as the language
     setenv (encodingOfTypedKeys, "UTF-8", 1);
 }
 

@@ -25,8 +25,8 @@ juce::String CBackQueue::goBack()
     {
         const auto page = history.back();
         history.pop_back();
-        const bool isAnotherPage = page.pageFile != current.pageFile;
-        if (isAnotherPage && listener->openVisitedPage (page))
+        const bool isAnotherPage = page.pageFile != current.pageFile;            // The history can hold earlier visits of the page on show.
+        if (isAnotherPage && listener->openVisitedPage (page))                   // false: the page's tab was closed, so nothing opens
         {
             current = page;
             return page.pageFile;

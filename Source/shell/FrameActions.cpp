@@ -313,7 +313,7 @@ void FrameActions::showMinuteIndicator (const juce::String& formula, const juce:
 {
     if (! pages.isStockPageShown())
         return openStockMinute ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openedFrom = menuTitles }, formula);
-    recordNewVisit (menuTitles);
+    recordNewVisit (menuTitles);                         // for statistics, which also say from which menu the user has come
     auto* stockPage = dynamic_cast<Stock_Detail*> (pages.getMainPanel());
     if (stockPage != nullptr && pages.getStockView() == StockView::minute)
         stockPage->showMinuteFormula (formula);
@@ -368,7 +368,7 @@ void FrameActions::runTitleButton (TitleButton button)
     }
 }
 
-// Makes the window fill the screen or, if it does so already, gives it its smallest size.
+// Makes the window fill the screen. If it does so already, it gets its smallest size, unless the screen is narrower than that.
 void FrameActions::toggleMaximised()
 {
     auto* window = pages.findParentComponentOfClass<juce::ResizableWindow>();
@@ -379,7 +379,7 @@ void FrameActions::toggleMaximised()
     const int smallestWidth = limits->getMinimumWidth(), smallestHeight = limits->getMinimumHeight();
     if (! window->isFullScreen())
         window->setFullScreen (true);
-    else if (screen->userArea.getWidth() >= smallestWidth)
+    else if (screen->userArea.getWidth() >= smallestWidth)                       // The window may be higher than the screen, but not wider.
         window->setBounds (screen->userArea.withSizeKeepingCentre (smallestWidth, smallestHeight));
     owner.getMenuBar().updateMaximiseButton();
 }

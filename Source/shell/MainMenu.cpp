@@ -126,19 +126,16 @@ void MainMenuComponent::updateColours()
     login.setColour (skin::button::textHover, findColour (skin::menuBar::loginTextHover));
 }
 
-// Shows the user's nickname, or else the name of his account. newNickname: the one he has just chosen, or empty. Visitors can't choose any.
+// Stores the nickname that the user has just chosen, if any. Shows his nickname, or else the name of his account. Visitors can't choose any.
 void MainMenuComponent::updateUserName (const juce::String& newNickname)
 {
     auto& users = *CUserMgr::getInstance();
-    auto shownName = newNickname;                        // is shown as it is if there is no current user
-    if (auto* user = users.getCurrentUser())
-    {
-        if (newNickname.isNotEmpty() && ! users.isVisitor())
-            user->nickName = newNickname;
-        if (user->nickName.isEmpty())
-            user->nickName = user->userName;
-        shownName = user->nickName;
-    }
+    auto* user = users.getCurrentUser();
+    if (user != nullptr && newNickname.isNotEmpty() && ! users.isVisitor())
+        user->nickName = newNickname;
+    if (user != nullptr && user->nickName.isEmpty())
+        user->nickName = user->userName;
+    const auto shownName = user != nullptr ? user->nickName : newNickname;
     userButton.setButtonText (isPhoneNumber (shownName) ? maskPhoneNumber (shownName) : shownName);
     resized();
 }
@@ -231,7 +228,7 @@ void MainMenuComponent::openMenu (const stMenuItem& menu, const juce::Component&
     const int menuNumber = openedMenus.startNew();
     popup.showMenuAsync (getMenuOptions (button), toMessageThread (*this, [menu, menuNumber] (MainMenuComponent& self, int chosenId)
     {
-        if (self.openedMenus.isLatest (menuNumber))
+        if (self.openedMenus.isLatest (menuNumber))      // This menu has closed, and no other menu has opened in its place.
             self.setOpenMenu (noMenu);
         self.runChosenEntry (menu, chosenId);
     }));
@@ -264,13 +261,13 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// At each click, the toolkit closes the open menu before it calls this function. If the click was on the menu's button, the menu is opened again
-// after a double click, or if it had opened only a moment ago, when the mouse moved onto the button.
+// While a menu is open, any click closes it before this function is called. A single click on the menu's button leaves it closed. A double click
+// opens it again, and so does a click just after the menu has opened because the mouse moved onto the button.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
     const bool isDoubleClick = event.getNumberOfClicks() > 1;
     const bool opensAgain = isDoubleClick || hasMouseMoveJustOpenedMenu();
-    for (const auto& [menu, button] : menuButtons)       // openMenuId still names the closed menu
+    for (const auto& [menu, button] : menuButtons)       // openMenuId still names the menu that the click has closed
         if (opensAgain && menu.id == openMenuId && event.eventComponent == button.get())
             return openMenu (menu, *button);
 }
@@ -373,7 +370,7 @@ void MainMenuComponent::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::menuBar::background));
     g.setColour (findColour (skin::window::separator));
-    const int lineX = login.isVisible() ? login.getX() - 1 : skinButton.getX() - 10; // between the user's name and the next button
+    const int lineX = login.isVisible() ? login.getX() - 1 : skinButton.getX() - 10; // left of the button that follows the user's name
     g.fillRect (lineX, 5, 1, 18);
 }
 

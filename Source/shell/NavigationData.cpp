@@ -94,7 +94,7 @@ MenuItems arrangeAll (const MenuItems& entries, const MenuItems& choice)
     return arranged;
 }
 
-// The default navigation, arranged as the user has saved it.
+// The groups that the user has saved, in the default order. Each contains the entries that he has saved in it, in his own order.
 MenuItems mergeSaved (const MenuItems& defaults, const MenuItems& saved)
 {
     MenuItems merged;
@@ -126,7 +126,7 @@ MenuItems keepEntriesForEverybody (MenuItems groups)
     for (auto& group : groups)
     {
         std::erase_if (group.children, needsRight);
-        hideWhatHasNoRoom (group);
+        hideWhatHasNoRoom (group);                       // The entries left may still need more columns than the group may have.
     }
     return groups;
 }

@@ -151,7 +151,7 @@ private:
         const bool isAlone = firstButton + 1 == buttons.size();
         if (isAlone)
             return buttons[firstButton].button->setBounds (column);
-        const int buttonHeight = column.getHeight() / 2;
+        const int buttonHeight = column.getHeight() / 2; // The gap pushes the second button a pixel out of the column, where it is cut off.
         buttons[firstButton].button->setBounds (column.withHeight (buttonHeight));
         buttons[firstButton + 1].button->setBounds (column.withHeight (buttonHeight).translated (0, buttonHeight + gap));
     }

@@ -35,9 +35,9 @@ void PageHost::openPage (const PageOpening& wanted)
         page.params.code = defaultPageInfo().params.code;
 
     buildAndShow (page);
-    CPageMgr::getInstance()->addPage (page.file, page.params);
+    CPageMgr::getInstance()->addPage (page.file, page.params);                   // selects the page's tab, or adds one
     if (! page.fromHistory)
-        backQueue.push (page.file, page.params);         // notes this page, and adds the one shown before it to the history
+        backQueue.push (page.file, page.params);         // lets the user go back to this page after he has left it
     runCallback (onHistoryChanged);
 }
 
@@ -111,7 +111,7 @@ void PageHost::forgetStateOfHomePage()
 {
     const juce::var noState;
     CPageMgr::getInstance()->savePageState (defaultPageInfo().pageFile, noState);
-    shownFile.clear();                                   // The state of the page on show won't be stored when he leaves it.
+    shownFile.clear();                                   // Without a file name, the state of the page on show can't be stored when the page closes.
 }
 
 // Closes the pages that aren't allowed, and takes them out of the history. The home page always stays.
@@ -140,13 +140,13 @@ static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
     return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
 }
 
-// When the user goes back to an earlier visit, the page opens as he left it last. If the page showed another list then, it opens as he left it at
-// that visit, because the order and the selected row of one list mean nothing to another.
+// The user goes back to an earlier visit of a page, and finds the page as he left it at that visit. If the page showed the same list of securities
+// at its latest visit, he finds it as he left it at the latest visit.
 static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (earlierVisit.pageFile);
     const auto &earlierState = earlierVisit.params.extend, &latestState = latestVisit.params.extend;
-    return earlierState.isVoid() || haveSameList (earlierVisit, latestVisit) ? latestState : earlierState;
+    return earlierState.isVoid() || haveSameList (earlierVisit, latestVisit) ? latestState : earlierState;        // void: no state was stored
 }
 
 // Opens a page that the user goes back to. False: the page's tab was closed meanwhile.
@@ -188,7 +188,7 @@ std::optional<StockView> PageHost::getStockView() const
         return {};
     const auto* stockPage = getMainPanel();
     if (stockPage == nullptr)
-        return StockView::minute;                        // the page couldn't be built
+        return StockView::minute;                        // The page couldn't be built. This is the view with which it usually opens.
     const int view = stockPage->getPageState()["DetailType"];
     return static_cast<StockView> (view);
 }

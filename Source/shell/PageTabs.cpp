@@ -292,11 +292,11 @@ void LabelPageComponent::setCurrentTabCaption (const juce::String& caption)
 void LabelPageComponent::closeAllButFirst()
 {
     auto& homeTab = *tabs.front();
-    select (homeTab);                                    // the tab that is selected now may be about to go
+    select (homeTab);                                    // marks the tab, in place of one that may be removed now
     for (size_t i = 1; i < tabs.size(); ++i)
         CPageMgr::getInstance()->removePage (tabs[i]->getPage().pageFile);
     tabs.resize (1);
-    tabClicked (homeTab);
+    tabClicked (homeTab);                                // opens the home page
 }
 
 void LabelPageComponent::lookAndFeelChanged()
@@ -365,7 +365,8 @@ void LabelPageComponent::layOut()
     placeSideBySide (tabsToShow);
 }
 
-// Places the tabs side by side, and the button for the hidden tabs in their place: after the first tab, which is never hidden, or at the end.
+// Places the visible tabs side by side, and a button in place of the hidden ones. If the user has scrolled to the end, the tabs after the first one
+// are hidden, otherwise the last ones.
 void LabelPageComponent::placeSideBySide (const Tabs& shownTabs)
 {
     const auto* tabBeforeHiddenTabs = isScrolledToEnd ? shownTabs.front() : shownTabs.back();
@@ -384,7 +385,7 @@ juce::Rectangle<int> LabelPageComponent::placeMoreButton (juce::Rectangle<int> a
 {
     const auto place = area.removeFromLeft (moreButton.getWidth());
     moreButton.setBounds (place.withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
-    if (isScrolledToEnd)                                 // The last tabs follow. Otherwise, they are hidden.
+    if (isScrolledToEnd)                                 // The tabs after the first one are hidden, and the last tabs follow this button.
         area.removeFromLeft (gapAfterMoreButton);
     return area;
 }

@@ -73,7 +73,7 @@ void SidebarComponent::setEntries (const juce::var& list)
     resized();
 }
 
-// Fills the list, and chooses the entry that the page file names. Entries before the first one that the user may use are passed over.
+// Fills the list, and chooses an entry: the one that the page file names, or the first one that the user may use, whichever is further down.
 void SidebarComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -134,7 +134,7 @@ juce::String SidebarComponent::getFirstUsableId() const
     return {};
 }
 
-// Offers the entries to which the user has a right now. The chosen one stays marked if it is among them. If none was chosen, the first one is.
+// Shows the entries that the user may see. The chosen one stays marked if it is among them. If none was chosen, the first usable one is.
 void SidebarComponent::refreshSelection()
 {
     rebuildButtons();
@@ -190,14 +190,14 @@ void SidebarComponent::select (const juce::String& id, bool notifyAgain)
     const bool isOffered = findButton (id) != nullptr;
     if (! isOffered)
         return;
-    const bool isFirstChoice = selectedId.isEmpty();
+    const bool isFirstChoice = selectedId.isEmpty();     // is made while the page around this list opens, and opens no other page
     if (isFirstChoice)
     {
         markSelected (id);
-        tellOwner (id);                                  // The page around this list is just opening, so no other page opens.
+        tellOwner (id);
     }
     else if (id != selectedId)
-        goToEntry (id);                                  // tells the owner, too, and may open the entry's page
+        goToEntry (id);                                  // does the same, and may also open the entry's page
     else if (notifyAgain)
         tellOwner (id);
 }
@@ -211,7 +211,7 @@ void SidebarComponent::choose (juce::String id)          // a copy, as the owner
         tellOwner (id);
 }
 
-// Marks another entry as chosen, unless the owner of this list refuses it. False: he does, or he has deleted the list.
+// Marks another entry as chosen, unless the owner of this list refuses it. False: the owner has refused it, or has deleted this list.
 bool SidebarComponent::markUnlessRefused (const juce::String& id)
 {
     const auto formerId = selectedId;
@@ -294,11 +294,9 @@ void SidebarComponent::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
         return;
-    params.code = command.getText ("Code");
-    const int kindOfList = command.getInt ("TypeLinkage");
-    const auto nameOfList = command.getText ("SourceLinkage");
-    params.typeLinkage = kindOfList;
-    params.sourceLinkage = nameOfList;
+    params.code = command.getText ("Code");              // The pages of the entries open with these params.
+    params.typeLinkage = command.getInt ("TypeLinkage"); // the kind of list in which the user has chosen the security, such as a watch list
+    params.sourceLinkage = command.getText ("SourceLinkage");                    // the name of that list
     showsMarketIndex = findSecurity (params.code).isIndex();
     placeEntries();
 }

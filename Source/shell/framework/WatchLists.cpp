@@ -41,10 +41,10 @@ juce::String getPresentGroupName (juce::String group)
 // Begins with the user's default group, and changes when the user renames or deletes the group on show.
 ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar (panelTabBar), name (getDefaultGroup().text)
 {
-    changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& formerName)
+    changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& newName, const GroupName& formerName)
     {
-        if (formerName.text == name)                     // It is the group on show. Only a renamed group has another name than before.
-            changeTo (change == WatchListChange::deleted ? getDefaultGroup().text : group.text);
+        if (formerName.text == name)                     // the group on show
+            changeTo (change == WatchListChange::deleted ? getDefaultGroup().text : newName.text);       // the same name if the group wasn't renamed
     });
 }
 
@@ -90,7 +90,7 @@ bool isInWatchList (const ComponentParams& shown)
     return shown.typeLinkage == ComponentParams::watchListGroup && getWatchLists().getGroupStocks != nullptr && ! isGone (shown.sourceLinkage);
 }
 
-// A watch list with a security that the user has removed from it, in its former place.
+// Puts a removed security back into its former place in a watch list, and returns the new list.
 juce::StringArray putBack (const juce::String& removedCode, const juce::StringArray& watchList, const juce::StringArray& formerWatchList)
 {
     juce::StringArray codes;
