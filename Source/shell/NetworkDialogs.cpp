@@ -72,7 +72,7 @@ class CNetCheckComponent final : public CBaseMessageComponent
 public:
     CNetCheckComponent() : CBaseMessageComponent (PanelButtons::okAndCancel)
     {
-        setOkText ("保存"_s);                              // closes the window, and the caller saves the results in a file
+        setOkText ("保存"_s);                            // closes the window, and the caller saves the results in a file
         setCancelText ("关闭"_s);
 
         const auto stillChecking = "检测中..."_s;
