@@ -103,12 +103,12 @@ private:
         return oldest;
     }
 
-    // Puts events back at the front of the queue. If it has no room for all of them, the oldest are lost.
-    void putBack (const juce::StringArray& oldest)
+    // Puts unsent events back at the front of the queue, the newest of them first. When the queue is full, the remaining ones are lost.
+    void putBack (const juce::StringArray& unsentEvents)
     {
         const std::lock_guard lock (mutex);
-        for (int i = oldest.size() - 1; i >= 0 && events.size() < queueLimit; --i)
-            events.push_front (oldest[i]);
+        for (int i = unsentEvents.size() - 1; i >= 0 && events.size() < queueLimit; --i)
+            events.push_front (unsentEvents[i]);
     }
 
     void noteChange() { const std::lock_guard lock (mutex); isChangedSinceSaving = true; }

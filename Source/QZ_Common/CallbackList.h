@@ -70,11 +70,11 @@ public:
     void call (Arguments... arguments)
     {
         const auto entriesKeptAlive = entries;
-        const int lastIdToCall = entriesKeptAlive->lastId;
+        const int lastIdToCall = entriesKeptAlive->lastId;   // Callbacks that are added during the calls get higher ids, and aren't called.
         for (int id = entriesKeptAlive->findNextId (0); id <= lastIdToCall; id = entriesKeptAlive->findNextId (id))
         {
-            const auto callbackKeptAlive = entriesKeptAlive->callbacks.at (id);
-            callbackKeptAlive (arguments...);
+            const auto copyOfCallback = entriesKeptAlive->callbacks.at (id);
+            copyOfCallback (arguments...);
         }
     }
 

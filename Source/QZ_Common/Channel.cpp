@@ -7,7 +7,7 @@
 namespace
 {
 // Whether the end of the file is missing. A whole file has the section "run" at its end.
-bool isEndMissing (const boost::property_tree::ptree& file) { return file.count ("run") == 0; }
+bool isCutOff (const boost::property_tree::ptree& file) { return file.count ("run") == 0; }
 
 // Reads from channel.ini where the user downloaded the program. Without this file, the usual channel is meant.
 Channel readChannelFile()
@@ -23,7 +23,7 @@ Channel readChannelFile()
     }
     Channel channel;
     channel.name = decodeGbk (file.get ("channel.name", std::string()));
-    if (! isEndMissing (file))                           // else the id may have lost its last digits
+    if (! isCutOff (file))                               // A file that was cut off may contain only the first digits of the id.
         channel.id = file.get ("channel.id", channel.id);
     return channel;
 }

@@ -40,7 +40,8 @@ public:
 
     [[nodiscard]] CallbackHandle subscribe (std::function<void (const Answer&...)> callback)        // it is called until its handle is destroyed
     {
-        return CallbackHandle ([id = addCallback (std::move (callback)), weak = juce::WeakReference<DataFeed> (this)]
+        const int id = addCallback (std::move (callback));
+        return CallbackHandle ([id, weak = juce::WeakReference<DataFeed> (this)]
         {
             if (weak != nullptr)
                 weak->removeCallback (id);

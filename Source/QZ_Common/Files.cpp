@@ -147,7 +147,7 @@ std::optional<std::string> readOwnFile (const juce::File& file)
     return {};
 }
 
-// The example is JSON with objects and arrays where the file must have them. A file that is built in another way counts as damaged.
+// Reads a JSON file. It counts as damaged if it has anything else where the example has an object or an array.
 juce::var readJsonFile (const juce::File& file, const juce::String& example)
 {
     const auto content = readOwnFile (file);

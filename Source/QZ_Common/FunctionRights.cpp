@@ -56,7 +56,7 @@ FunctionRecord Function_Mgr::getFunction (const juce::String& code) const
     return found != functions.end() ? *found : FunctionRecord();
 }
 
-// The indicators among the functions that the user was given as a gift. The charts list them first.
+// Collects only those functions that are indicators and were given to the user as a gift. The charts list them first.
 std::vector<FunctionRecord> Function_Mgr::collectFunctions() const
 {
     std::vector<FunctionRecord> result;
@@ -78,8 +78,7 @@ void Function_Mgr::requestPermission()
     });
 }
 
-// Takes the user's rights from the server's answer. New rights can come with a new level of his account, which is then asked for.
-// Everybody has some rights, even a visitor, so an empty list is a failure.
+// Takes the user's rights from the server's answer. Everybody has some rights, even a visitor, so an empty list is a failure.
 void Function_Mgr::readRights (const juce::var& answer)
 {
     const auto entries = readElements (readNested (answer, "data"));
@@ -93,7 +92,7 @@ void Function_Mgr::readRights (const juce::var& answer)
     for (auto& entry : entries)
         if (auto function = readFunction (entry); function.code.isNotEmpty())
             functions.push_back (std::move (function));
-    if (std::exchange (isAccountLevelOutdated, false))
+    if (std::exchange (isAccountLevelOutdated, false))   // is set when the server reports new rights, as these can come with a new level
         CUserMgr::getInstance()->renewTokenAndLevel();
     callbacks.call();
 }

@@ -6,11 +6,13 @@
 LibraryQuestion::LibraryQuestion (Take take, std::function<void()> onFailure)
     : takeAnswer (makeSafe (std::move (take))), tellFailure (makeSafe (std::move (onFailure))) {}
 
+// Asks the library a new question by calling newCall. If the library fails, newCall is called again later.
 void LibraryQuestion::ask (Call newCall)
 {
     callLibrary = std::move (newCall);
     answered = false;
-    askAgain();
+    forgetEarlierFailures();
+    send();
 }
 
 void LibraryQuestion::askAgain() { forgetEarlierFailures(); send(); }
@@ -28,14 +30,14 @@ LibraryQuestion::Answer LibraryQuestion::readAnswer (const std::string& json, dv
     return { content, status != dvex::getter_indicator::failed, json.empty() || ! content.isVoid() };
 }
 
-// Asks the library now, not later. If it is asked again before it has answered, only the latest answer counts.
+// Calls the library now, not later. The function answerArrived gets the answer, unless the library has been called again by then.
 void LibraryQuestion::send()
 {
     if (! callLibrary)
         return;
     nextTry.cancel();
-    const auto takeLatestAnswer = passOnLatest (*this, requestCounter, &LibraryQuestion::answerArrived);
-    callLibrary ([takeLatestAnswer] (const std::string& json, const std::string&, auto status) { takeLatestAnswer (readAnswer (json, status)); });
+    const auto takeUnlessOutdated = passOnLatest (*this, requestCounter, &LibraryQuestion::answerArrived);
+    callLibrary ([takeUnlessOutdated] (const std::string& json, const std::string&, auto status) { takeUnlessOutdated (readAnswer (json, status)); });
 }
 
 void LibraryQuestion::cancel()

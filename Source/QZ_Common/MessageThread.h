@@ -20,7 +20,7 @@ template <typename Receiver, typename Function> auto toMessageThread (Receiver& 
     {
         juce::MessageManager::callAsync ([weakReceiver, sharedFunction, ...copies = arguments]
         {
-            if (auto* livingReceiver = weakReceiver.get())                       // of a component, this is only a juce::Component*
+            if (auto* livingReceiver = weakReceiver.get())                       // The pointer is a juce::Component* for every kind of component.
                 (*sharedFunction) (static_cast<Receiver&> (*livingReceiver), copies...);
         });
     };
@@ -80,10 +80,11 @@ private:
 template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
 {
     const int number = requests.startNew();
+    // This function gets the receiver from toMessageThread, and is called only while the receiver lives. The receiver owns `requests`.
     const auto takeIfLatest = [&requests, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
     {
         if (requests.isLatest (number))
             std::invoke (takeAnswer, livingReceiver, answer...);
     };
-    return toMessageThread (receiver, takeIfLatest);     // calls takeIfLatest with the receiver, if that still lives
+    return toMessageThread (receiver, takeIfLatest);
 }

@@ -22,7 +22,7 @@ void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juc
     itemTexts[id] = text;
 }
 
-// Adds an item that opens another menu. The usage records also tell what the user chooses there, but contain no private texts.
+// Adds an item that opens another menu.
 void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut)
 {
     juce::PopupMenu::Item item (text);
@@ -31,7 +31,7 @@ void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu&
     item.subMenu = std::make_unique<juce::PopupMenu> (subMenu.menu);
     menu.addItem (std::move (item));
     for (auto& [id, itemText] : subMenu.itemTexts)
-        itemTexts[id] = subMenu.replaceIfPrivate (itemText);
+        itemTexts[id] = subMenu.replaceIfPrivate (itemText);     // for the usage records, which must not contain private texts
 }
 
 void CBuryPopupMenu::clear() { menu.clear(); itemTexts.clear(); }

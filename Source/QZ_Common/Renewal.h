@@ -14,12 +14,12 @@ public:
     explicit Renewal (std::function<void()> functionToRepeat) : tryAgain (std::move (functionToRepeat)) {}
     ~Renewal() override { cancel(); }
 
-    // Calls the function again after a pause. The pause grows each time, as long as the function fails.
+    // Calls tryAgain after a pause. The pause grows from failure to failure, and is short again when nothing has failed for a minute.
     void schedule()
     {
         if (! isScheduled())
-            scheduledRenewals.push_back (this);
-        if (wasLatestTrySuccessful())
+            scheduledRenewals.push_back (this);          // When the connection is back, everything in this list is tried at once.
+        if (hasWorkedForMinute())
             resetPause();
         startTimer (pauseInSeconds * 1000);
         pauseInSeconds = std::min (pauseInSeconds * 2, longestPause);
@@ -47,8 +47,7 @@ private:
 
     static bool isStillScheduled (const Renewal* renewal) { return std::ranges::find (scheduledRenewals, renewal) != scheduledRenewals.end(); }
 
-    // A try counts as successful if nothing has failed for a minute.
-    bool wasLatestTrySuccessful() const { return juce::Time::getMillisecondCounter() - timeOfLatestTry > 60'000; }
+    bool hasWorkedForMinute() const { return juce::Time::getMillisecondCounter() - timeOfLatestTry > 60'000; }
 
     void runNow() { resetPause(); timerCallback(); }
     void timerCallback() override

@@ -41,13 +41,13 @@ public:
         findFunction (library, "secret_password_clear_sync", clearFunction);
         findFunction (library, "secret_password_free", freeFunction);
         findFunction (library, "g_clear_error", clearErrorFunction);
-        hasAllFunctions = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
+        isLibraryAvailable = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
     }
 
     // Whether the desktop's secret store answers. It is asked for a secret that doesn't exist, so that the user needn't unlock it.
     bool isStoreRunning()
     {
-        if (! hasAllFunctions)
+        if (! isLibraryAvailable)
             return false;
         const juce::String unknownUser;
         void* error = nullptr;
@@ -59,7 +59,7 @@ public:
 
     void store (const juce::String& name, const juce::String& secret)
     {
-        if (! hasAllFunctions)
+        if (! isLibraryAvailable)                        // storeFunction belongs to the library libsecret, which some computers lack.
             return;
         const auto label = "塔恩维克 "_s + name;
         const bool isStored = storeFunction (&schema, usualCollection, label.toRawUTF8(), secret.toRawUTF8(), notCancellable, withoutError,
@@ -70,14 +70,14 @@ public:
 
     void clear (const juce::String& name)
     {
-        if (hasAllFunctions)
+        if (isLibraryAvailable)
             clearFunction (&schema, notCancellable, withoutError, "user", name.toRawUTF8(), endOfAttributes);
     }
 
     // Returns the secret that was stored for the user with this name, or an empty text.
     juce::String lookup (const juce::String& name, void** error = nullptr)
     {
-        if (! hasAllFunctions)
+        if (! isLibraryAvailable)
             return {};
         auto* found = lookupFunction (&schema, notCancellable, error, "user", name.toRawUTF8(), endOfAttributes);
         const auto secret = juce::String::fromUTF8 (found);
@@ -99,7 +99,7 @@ private:
     int (*clearFunction) (const Schema*, void*, void*, ...) = nullptr;
     void (*freeFunction) (char*) = nullptr;
     void (*clearErrorFunction) (void**) = nullptr;
-    bool hasAllFunctions = false;
+    bool isLibraryAvailable = false;
 };
 
 // Runs jobs on a thread of its own until the process ends, as the secret store may wait for the user to unlock it.

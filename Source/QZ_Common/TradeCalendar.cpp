@@ -9,8 +9,8 @@ JUCE_IMPLEMENT_SINGLETON (TradeCalendar_Mgr)
 
 // Follows the Shanghai index (SH000001), because the time of its quotes tells when a new trading day begins.
 TradeCalendar_Mgr::TradeCalendar_Mgr()
-    : feed (calendar::subscribe, calendar::unsubscribe),
-      indexQuotes ("SH000001", [this] (const norvek::GluedQuote& quote) { indexQuoteArrived (IFullQuoteStock::to_dyna (quote).time); })
+    : feedOfTradingDays (calendar::subscribe, calendar::unsubscribe),
+      indexQuotes ("SH000001", [this] (auto& message) { const auto quote = IFullQuoteStock::to_dyna (message); indexQuoteArrived (quote.time); })
 {
 }
 
@@ -29,7 +29,7 @@ void TradeCalendar_Mgr::subscribe()
     if (isSubscribed)
         return;
     isSubscribed = true;
-    feed.addCallback ([this] (const std::string& json, const std::string&) { readTradingDays (json); });
+    feedOfTradingDays.addCallback ([this] (const std::string& json, const std::string&) { readTradingDays (json); });
 }
 
 // The exchange sends the list of all trading days. A day is given by the time of its noon.

@@ -31,7 +31,7 @@ private:
 
     std::vector<int64_t> noonsOfTradingDays;             // ascending
     bool isSubscribed = false;
-    JsonFeed feed;
+    JsonFeed feedOfTradingDays;
     int64_t dayOfLatestQuote = 0;                        // 0: there was none yet
     LiveObject<IFullQuoteStock> indexQuotes;
 

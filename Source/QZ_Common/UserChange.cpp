@@ -35,9 +35,9 @@ CallbackList<>& getCallbacks (UserChangeStep step) { static CallbackList<> lists
 void recordUserType()
 {
     const auto level = static_cast<unsigned> (CUserMgr::getInstance()->getUserLevel());
-    const auto index = static_cast<size_t> (std::bit_width (level) - 1);
-    if (index < std::size (UserTypeNames))
-        Analytics::getInstance()->registerProperties ({ { "all_user_type", juce::String (UserTypeNames[index]) } });
+    const size_t positionInList = std::bit_width (level);      // level 1: 1, level 2: 2, level 4: 3, level 8: 4; level 0, which has no type: 0
+    if (positionInList > 0 && positionInList <= std::size (UserTypeNames))
+        Analytics::getInstance()->registerProperties ({ { "all_user_type", juce::String (UserTypeNames[positionInList - 1]) } });
 }
 
 // Whether the user stays the same, for example because he has signed in once more.
@@ -88,19 +88,18 @@ void switchUser (const Change& change)
     UserSettings::getInstance()->load();
 }
 
-// Connects the program to the market for a visitor. Other users are connected when they sign in.
-void connectIfVisitor (const Change& change) { if (! change.newUser) connectMarketForCurrentUser(); }
-
 // Signs in the new user or the visitor, and updates the whole program for him.
 void carryOutPendingChange()
 {
-    const auto change = *std::exchange (pendingChange, {});
+    const auto change = *pendingChange;
+    pendingChange.reset();
     if (isSameUserAgain (change))
         updateCurrentUser (change);
     else
         switchUser (change);
     loadUserData();
-    connectIfVisitor (change);                           // A user who signs in was connected to the market before this change.
+    if (! change.newUser)                                // The visitor is connected to the market here, other users before they are signed in.
+        connectMarketForCurrentUser();
     tellStatisticsWhoUsesProgram();
     signInCallbacks.call (change.showHomePage);
 }

@@ -111,7 +111,7 @@ void CUserMgr::setUserLevel (int level)
     auto* user = getCurrentUser();
     if (user == nullptr || user->level == level)
         return;
-    const int oldLevel = getUserLevel();
+    const int oldLevel = getUserLevel();                 // getUserLevel leaves out a mark that user->level may contain.
     user->level = level;
     levelCallbacks.call (oldLevel, getUserLevel());
 }

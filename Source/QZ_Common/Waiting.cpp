@@ -9,8 +9,8 @@ std::vector<std::function<void()>> postponed;
 static void closePopUp (juce::Component& component)
 {
     const juce::Component::SafePointer popUp (&component);
-    popUp->inputAttemptWhenModal();
-    if (popUp != nullptr && popUp->isCurrentlyModal (false))
+    popUp->inputAttemptWhenModal();                      // The toolkit calls this after a click elsewhere. It may close or destroy the pop-up.
+    if (popUp != nullptr && popUp->isCurrentlyModal (false))  // The pop-up is still open.
         popUp->exitModalState (0);
 }
 

@@ -224,11 +224,10 @@ static juce::String getPath (const juce::String& address)
 // Downloads a picture, and stores it for the next time. If that fails, onFetched gets a null image.
 void WebImageCache::fetch (const juce::String& address, std::function<void (const juce::Image&)> onFetched) const
 {
-    const auto path = getPath (address);
-    constexpr int mostColons = 2;                        // as in "https://server:443/picture.png"; IPv6 addresses have more, and aren't supported
-    const bool isSupported = path.isNotEmpty() && address.retainCharacters (":").length() <= mostColons;
-    if (! isSupported)
-        return callLater (getProgramReceiver(), [onFetched] { onFetched ({}); });        // This receiver lives until the program ends.
+    const auto path = getPath (address);                 // is empty if the address names a server, but no picture
+    const bool mayBeIpv6 = address.retainCharacters (":").length() > 2;      // "https://server:443/picture.png" has only two colons.
+    if (path.isEmpty() || mayBeIpv6)                     // IPv6 addresses aren't supported.
+        return toMessageThread (onFetched) (juce::Image());      // calls onFetched after the present event
     const juce::URL url (address);
     const auto server = url.getScheme() + "://" + url.getDomain();
     const int usualPort = url.getScheme() == "http" ? 80 : 443, port = url.getPort() != 0 ? url.getPort() : usualPort;

@@ -10,7 +10,7 @@ namespace
 class MarketingPopup final : public juce::Component
 {
 public:
-    // Creates a dialog for adverts. It opens when they have been loaded, and is destroyed after the user has closed it.
+    // Prepares the member dialogWithAdverts. The dialog opens when its adverts have been loaded, and is destroyed after the user has closed it.
     MarketingPopup (juce::Component& owner, std::function<void (const juce::String& link)> onLink) : mainWindow (&owner)
     {
         dialogWithAdverts->adverts.onLink = std::move (onLink);

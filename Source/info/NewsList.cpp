@@ -74,12 +74,12 @@ void CNewsListView::listArrived()
     hasFailed = false;
     list.updateContent();
     const auto placeToRestore = std::exchange (lastVisit, {});
-    if (placeToRestore.scroll > 0)
+    if (placeToRestore.scroll > 0)                       // The user has just come back to the page, and had scrolled down before he left it.
         returnTo (placeToRestore.article, placeToRestore.scroll);
-    else if (topArticle.id.isNotEmpty())
+    else if (topArticle.id.isNotEmpty())                 // The list was on show already, and the user had scrolled down to this article.
         scrollBelowNewArticles();
     else
-        rememberTopArticle();
+        rememberTopArticle();                            // so that it can be found again when new articles move it down
     requestArticlesInSight();
     repaint();
 }

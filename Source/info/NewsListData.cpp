@@ -11,8 +11,8 @@ static void fetchArticles (CGongGaoData::Kind kind, int page, JsonCallback callb
 {
     const std::vector<std::string> noFilter;
     const auto fetch = kind == CGongGaoData::Kind::papers ? dvex::getResearchPapers : dvex::getAnnouncements;
-    fetch (noFilter, page, [callback] (const std::string& articles, const auto&, auto status) { callback (articles, {}, status); },
-           CGongGaoData::pageSize);
+    const auto passOn = [callback] (const std::string& articles, const auto& /*filter*/, auto status) { callback (articles, /*unused*/ {}, status); };
+    fetch (noFilter, page, passOn, CGongGaoData::pageSize);
 }
 
 juce::String CGongGaoData::getKindName() const { return kind == Kind::papers ? "研报"_s : "公告"_s; }
@@ -79,15 +79,15 @@ void CGongGaoData::takePage (int number, const juce::var& answer)
                                   .date = readText (article, "date"), .link = readText (article, "link"), .content = readText (article, "content") });
     page.lengthOfList = readInt (answer["data"], "total");
     numRows = juce::jlimit (0, mostRows, page.lengthOfList);
-    markOutdatedPages (page.lengthOfList);
+    markOutdatedPages (page.lengthOfList);               // If the list has a new length, articles have moved from one page to another.
     if (listener != nullptr)
         listener->listArrived();
 }
 
-// Lets those pages load again that were loaded when the list had another length.
+// When the length of the list changes, articles move from one page to another. Pages that came before are then loaded again when they are needed.
 void CGongGaoData::markOutdatedPages (int lengthOfList)
 {
     for (auto& [number, page] : pages)
-        if (page.question->isAnswered() && page.lengthOfList != lengthOfList)
+        if (page.question->isAnswered() && page.lengthOfList != lengthOfList)  // A page that is still being loaded is compared when it comes.
             page.needsLoading = true;
 }

@@ -90,7 +90,7 @@ void CStarsData::liveListArrived (int field, std::vector<IBlockSort::SortEntity>
         showLiveLists();
 }
 
-// The list of strengths or of forces couldn't be had. The other list is of no use alone, so both are asked for again later.
+// The price changes of the sectors come in one list, their trading volumes in another. If one list fails, both are asked for again later.
 void CStarsData::liveListFailed()
 {
     liveRequest.ignoreAnswers();
@@ -110,13 +110,14 @@ void CStarsData::showLiveLists()
     setValues (std::move (sectors));
 }
 
-// Asks how strong the sectors were on the past day.
+// Asks how strong the sectors of the list were on the past day.
 void CStarsData::askForPastDay()
 {
-    pastDayQuestion.ask ([block = blockId.toStdString(), day = date.toStdString()] (JsonCallback callback)
+    const auto sendRequest = [listOfSectors = blockId.toStdString(), day = date.toStdString()] (JsonCallback takeAnswer)
     {
-        pastQuotes::getDynaWithBlockId (block, day, strengthField, std::move (callback));
-    });
+        pastQuotes::getDynaWithBlockId (listOfSectors, day, strengthField, std::move (takeAnswer));
+    };
+    pastDayQuestion.ask (sendRequest);
 }
 
 // Takes over the values of all sectors on a past day.

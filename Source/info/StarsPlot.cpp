@@ -114,7 +114,7 @@ void CStarsYCoord::resized()
     computeTicks();
 }
 
-// Places some values beside the axis, from the lowest at the bottom to the highest at the top. The gaps differ by a few pixels at most.
+// Places some values beside the axis, from the lowest at the bottom to the highest at the top.
 void CStarsYCoord::computeTicks()
 {
     constexpr int marginBelow = 7, marginAbove = 12;

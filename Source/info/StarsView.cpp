@@ -78,21 +78,21 @@ CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
     indexQuote.setCode (allSectorsIndex);
 }
 
-// The user has chosen a sector, another list of sectors or another day in the list beside this chart. The chart follows.
+// The list beside this chart sends stockChosen when the user picks a sector, another list of sectors or another day. The chart then shows the same.
 void CStarsView::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
         return;
 
-    const auto time = command.getInt64 ("Time");
-    const bool isToday = time == 0 || toDay (time) == currentDay;
-    const auto date = isToday ? juce::String() : toText (toDay (time));
+    const auto sector = command.getText ("Code");
     const auto newList = command.getText ("BlockPath");
     const auto listOfSectors = newList.isNotEmpty() ? newList : data.getBlockId();
-    const auto selected = command.getText ("Code");
+    const auto timeOrZeroForToday = command.getInt64 ("Time");
+    const bool isToday = timeOrZeroForToday == 0 || toDay (timeOrZeroForToday) == currentDay;
+    const auto date = isToday ? juce::String() : toText (toDay (timeOrZeroForToday));
 
-    title.setBlocks (listOfSectors, selected);
-    plot.select (selected);
+    title.setBlocks (listOfSectors, sector);
+    plot.select (sector);
     data.setBlock (listOfSectors, date);
     showDayInDateField();
     showValueInTitle();
@@ -171,15 +171,14 @@ void CStarsView::pickSector (const juce::String& sector)
     tellOtherPanels (toMainContent (HubCommand::selectSector).from (getComponentName()).set ("Code", "").set ("BlockPath", sector));
 }
 
-// Tells the other panels of the page which day the user has picked.
+// Tells the main window which day the user has picked. The main window passes this on to the other panels of the page.
 void CStarsView::pickDay()
 {
     const auto day = title.dateBar.getDay();
     if (! isSet (day))
         return;
-    constexpr juce::int64 today = 0;
-    const juce::int64 time = day == currentDay ? today : midnightOf (day);
-    tellOtherPanels (toMainContent (HubCommand::changeDay).from (getComponentName()).set ("Time", time));
+    const juce::int64 timeOrZeroForToday = day == currentDay ? 0 : midnightOf (day);
+    tellOtherPanels (toMainContent (HubCommand::changeDay).from (getComponentName()).set ("Time", timeOrZeroForToday));
 }
 
 // Tells the other panels what the user has picked. The list of sectors then updates this chart, too.

@@ -137,13 +137,13 @@ static int getNumberOfMinute (int secondsSinceStart)
     return minutesBeforeThisOne % numbersInUse;
 }
 
-// Refreshes the clock each second, and reports the end of each minute.
+// Is called each second. Refreshes the clock, and reports each full minute that has passed since the program started.
 void StatusComponent::timerCallback()
 {
     refreshClock();
-    ++seconds;
-    if (seconds % 60 == 0)
-        runCallback (onMinuteTick, getNumberOfMinute (seconds));
+    ++secondsSinceStart;
+    if (secondsSinceStart % 60 == 0)
+        runCallback (onMinuteTick, getNumberOfMinute (secondsSinceStart));
 }
 
 void StatusComponent::resized()

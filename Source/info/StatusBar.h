@@ -41,5 +41,5 @@ private:
     juce::Rectangle<int> clockArea;
     juce::String clockText;
     bool isMarketConnected = true;
-    int seconds = 0;
+    int secondsSinceStart = 0;
 };

@@ -194,10 +194,10 @@ void CCefBrowser::keepCopiedText()
 // Ends the program that shows the page.
 void CCefBrowser::endHost()
 {
-    keepCopiedText();
+    keepCopiedText();                                    // When a program ends, the clipboard loses the text that was copied in it.
     embeddedPage = nullptr;
     pageWindow = 0;
-    host = nullptr;
+    host = nullptr;                                      // ends the program
     stopWaitingForPage();
     setVideoFillsScreen (false);
 }
@@ -246,7 +246,7 @@ void CCefBrowser::handleHostMessage (const HostMessage& message)
 void CCefBrowser::handleUserAction (const juce::String& action, const juce::String& value)
 {
     if (action == mousePressed)
-        handleClickInPage (*this, static_cast<juce::uint32> (value.getLargeIntValue()));
+        handleClickInPage (*this, static_cast<juce::uint32> (value.getLargeIntValue()));    // The value is the time of the click.
     else if (action == textFieldClicked && embeddedPage != nullptr)
         embeddedPage->grabKeyboardFocus();
     else if (action == otherPlaceClicked && listener != nullptr)
@@ -287,7 +287,7 @@ static std::string getPathForServer (const std::string& pathInAddress)
     return path.empty() ? "/" : path;
 }
 
-// Fetches a file from a server that this program simulates. The request is a number for the answer, and an address: "12;https://web.test/rank".
+// Fetches a file from a server that QZdata_get simulates. The request is a number for the answer, and an address: "12;https://web.test/rank".
 void CCefBrowser::fetchFile (const juce::String& request)
 {
     if (host == nullptr)                                 // The program that shows the page has ended.
@@ -319,7 +319,7 @@ void CCefBrowser::sendFile (const juce::String& url, const std::string& number, 
 void CCefBrowser::loadURL (const juce::String& url, Loading loading)
 {
     const auto command = addressCommand + url;
-    const bool isOnShow = isRunning() && pageCommand == command;
+    const bool isOnShow = isRunning() && pageCommand == command;     // pageCommand is the command that showed the present page.
     if (url.isNotEmpty() && (loading == loadAlways || ! isOnShow))
         show (command);
 }
@@ -332,7 +332,7 @@ void CCefBrowser::show (const juce::String& newPageCommand)
     pageCommand = newPageCommand;
     if (isHostHanging())
         return replaceHost();                            // The new host carries out pageCommand.
-    if (! launchHost())
+    if (! launchHost())                                  // No host is running, and none can be started.
         return;
     sendSkin();                                          // The skin may have changed since the host was started.
     sendPageCommand (pageCommand);
@@ -358,11 +358,11 @@ void CCefBrowser::reload()
         show (pageCommand);
 }
 
-// Sets how far down the next page is scrolled when it opens. The program that shows it has to know this before it loads the page, so it starts here.
+// Sets how far down the next page is scrolled when it opens.
 void CCefBrowser::setScrollPositionOfNextPage (int pixels)
 {
     scrollPosition = pixels;
-    launchHost();
+    launchHost();                                        // The program that shows the page has to know the position before it loads the page.
     send ("qzPlace=" + juce::String (pixels));
 }
 
@@ -401,7 +401,7 @@ void CCefBrowser::placePage()
     const bool isVisibleToUser = ! hidden && isShowing() && ! getLocalBounds().isEmpty();
     const bool mustBeMuted = ! isVisibleToUser;
     if (mustBeMuted != isPageMuted)
-        send (mustBeMuted ? "qzShown=0" : "qzShown=1");
+        send (mustBeMuted ? "qzShown=0" : "qzShown=1");  // This message only switches the sound off or on.
     isPageMuted = mustBeMuted;
     if (isVisibleToUser)
         showEmbeddedPage();
