@@ -139,7 +139,7 @@ void MainContentComponent::showRequestedLogin (const ComponentCommand& request)
     const bool signsInAtOnce = request.getInt ("DirectlyLogin") != 0;
     const auto* userToSignIn = signsInAtOnce ? CUserMgr::getInstance()->getCurrentUser() : nullptr;
     showLoginWindow ({ .source = source.isNotEmpty() ? source : "登录对话框"_s, .showHomePage = showsFirstPageAfterwards,
-                       .directLogin = signsInAtOnce, .record = userToSignIn });
+                       .directLogin = signsInAtOnce, .user = userToSignIn });
 }
 
 // The number of the edition that is offered to a user who lacks the rights of this level. If the level isn't on sale, it is the smallest edition.

@@ -145,7 +145,7 @@ void MainContentComponent::listenForUserChanges()
 {
     auto& users = *CUserMgr::getInstance();
     signInCallback = subscribeToSignIns ([this] (bool showHomePage) { signedIn (showHomePage); });
-    userCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { userLeaves(); });
+    userCallback = subscribeToUserChange (UserChangeStep::userLeaves, [this] { userLeaves(); });
     users.onMessageCounts = [this] { updateMessageButton(); };
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { onRightsChanged(); });
     levelCallback = users.subscribeToLevelChanges ([this] (int, int) { onLevelChanged(); });
@@ -421,7 +421,7 @@ void MainContentComponent::showLoginAfterSignInElsewhere (bool withSameAccount)
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const UserRecord emptyRecord { .loginType = LoginType::visitor };
     const auto* record = withSameAccount && user != nullptr ? user : &emptyRecord;
-    showLoginWindow ({ .source = "异地登录"_s, .showHomePage = ! withSameAccount, .record = record });  // Another user begins with the home page.
+    showLoginWindow ({ .source = "异地登录"_s, .showHomePage = ! withSameAccount, .user = record });    // Another user begins with the home page.
 }
 
 // Goes back to the previous entry in the side bar of the page on show. Without a side bar or a previous entry, the previous page opens.

@@ -42,7 +42,7 @@ public:
     explicit RegisterForm (bool showHomePage) : AccountForm ("立即注册"_s), loginFlow (showHomePage)
     {
         addFields ({ &phone, &code, &password, &repeated });
-        fieldToCorrectAfter = { { takenPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
+        wrongFieldForError = { { takenPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
         addConsentAndLinks();
     }
 
@@ -76,7 +76,7 @@ private:
             return;
         if (! consentBox.getToggleState())
             return showError ("请先阅读并同意用户协议"_s);
-        setBusy (true);
+        setBusy (true);                                  // until the server has registered the user and signed him in
         const RequestFields content { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } };
         loginFlow.signIn ({ .requestId = registerRequest, .fields = content, .type = LoginType::password }, [this] (const LoginFlow::Result& result)
         {
@@ -138,7 +138,7 @@ public:
     RecoverForm() : RequestForm ("确 定"_s)
     {
         addFields ({ &phone, &code, &password, &repeated });
-        fieldToCorrectAfter = { { unknownPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
+        wrongFieldForError = { { unknownPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
     }
 
 private:
@@ -159,7 +159,7 @@ public:
     ChangeForm() : RequestForm ("确 定"_s)
     {
         addFields ({ &old, &password, &repeated });
-        fieldToCorrectAfter = { { wrongPassword, &old }, { unsuitablePassword, &password } };
+        wrongFieldForError = { { wrongPassword, &old }, { unsuitablePassword, &password } };
     }
 
 private:
@@ -184,7 +184,7 @@ public:
         skip.onClick = [this] { endDialog (*this, dialogCancel); };
         lastRow.addAndMakeVisible (skip);
         addFields ({ &phone, &code });
-        fieldToCorrectAfter = { { takenPhone, &phone }, { wrongCode, &code } };
+        wrongFieldForError = { { takenPhone, &phone }, { wrongCode, &code } };
         addRow (lastRow, 24);
     }
 

@@ -111,7 +111,7 @@ bool CodeField::canAskForCode()
     return false;
 }
 
-// Has a code sent to the user's phone. If the server wants the digits of a picture first, the user types them where the code will go later.
+// Has a code sent to the user's phone. This field is for that code, and before that for the digits of a picture, if the server wants them.
 void CodeField::askForCode()
 {
     const bool isAskedAlready = ! button.isEnabled();
@@ -155,7 +155,7 @@ void CodeField::codeRefused (const AccountAnswer& answer)
     const bool isPhoneWrong = answer.code == unknownPhone || answer.code == takenPhone;
     auto& wrongField = isPhoneWrong ? phone : *this;
     wrongField.setError (answer.message);
-    if (hasKeyboardFocus (true))
+    if (hasKeyboardFocus (true))                         // The user hasn't gone on to another field meanwhile.
         wrongField.focus();
 }
 
@@ -177,7 +177,7 @@ void CodeField::codeSent (const juce::var& details)
     startTimer (1000);
 }
 
-// Shows a picture whose digits the user has to type. The server asks for it where somebody wants many codes.
+// Shows a picture with digits. The user has to type them before the server sends a code to his phone.
 void CodeField::showCaptcha()
 {
     needsCaptcha = true;
@@ -327,8 +327,8 @@ void AccountForm::returnCursor()
 void AccountForm::showRefusal (int code, const juce::String& message)
 {
     showError (message);
-    const auto wrongField = fieldToCorrectAfter.find (code);
-    if (wrongField == fieldToCorrectAfter.end())
+    const auto wrongField = wrongFieldForError.find (code);
+    if (wrongField == wrongFieldForError.end())
         return;
     for (auto* field : fields)
         field->getEditor().setHighlightedRegion ({});

@@ -119,7 +119,7 @@ protected:
     bool checkCode (FormField& code);
 
     CHvButton button;
-    std::map<int, FormField*> fieldToCorrectAfter;       // which field is wrong if the server refuses the form with such a code
+    std::map<int, FormField*> wrongFieldForError;        // which field is wrong if the server refuses the form with such a code
 
 private:
     void buttonPressed();

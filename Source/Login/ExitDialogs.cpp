@@ -77,9 +77,9 @@ public:
         g.fillAll (juce::Colours::white);
         g.setColour (juce::Colour (0xff333333));
         g.setFont (font);
-        auto area = getFreeArea();                       // all of the page, or the part beside the picture
-        area = picture != nullptr ? area.removeFromTop (area.getHeight() / 3) : area.withTrimmedBottom (40); // The buttons stand below.
-        drawLines (g, wrapText (font, text, static_cast<float> (area.getWidth())), area, juce::Justification::centred);
+        const auto area = getFreeArea();                 // for the text and the buttons below it
+        const int textHeight = picture != nullptr ? area.getHeight() / 3 : area.getHeight() - 40; // Beside a picture, the buttons need more height.
+        drawLines (g, wrapText (font, text, static_cast<float> (area.getWidth())), area.withHeight (textHeight), juce::Justification::centred);
     }
 
 private:
@@ -161,7 +161,7 @@ static void signOutAndQuit()
     callAfterDelay (longestLogout, platform::quitProgram);
 }
 
-// Ends the program. With endAutoLogin, the user has to sign in again next time.
+// Signs the user out and ends the program. With automatic login, he stays signed in for next time, unless endAutoLogin is true.
 void postLogout (bool endAutoLogin)
 {
     auto& users = *CUserMgr::getInstance();
@@ -169,8 +169,8 @@ void postLogout (bool endAutoLogin)
     if (user != nullptr && endAutoLogin)
         user->autoLogin = false;
     users.saveLastExitTime();
-    const bool mustSignOut = users.isSignedIn() && user != nullptr && ! user->autoLogin;
-    if (mustSignOut)
+    const bool staysSignedIn = user != nullptr && user->autoLogin;
+    if (users.isSignedIn() && ! staysSignedIn)           // Visitors aren't signed in.
         signOutAndQuit();
     else
         platform::quitProgram();

@@ -13,7 +13,7 @@ namespace
 {
 constexpr int longestWaitForKeptLogin = 2000;            // milliseconds
 
-bool isProgramInUse() { return CUserMgr::getInstance()->getLoginState() != LoginState::nobody; }
+bool isFirstLoginSinceStart() { return CUserMgr::getInstance()->getLoginState() == LoginState::nobody; }
 
 // The user can go on with other windows while this dialog is open. Whoever can't sign in may ask for help from here.
 class LoginDialog final : public CQZCommonDialog
@@ -36,16 +36,15 @@ public:
         resized();
     }
 
-    // Opens the dialog, ready for typing. While the program is in use, its web windows are always on top, and so is this dialog.
+    // Opens the dialog, ready for typing. After the first login, the program has web windows that are always on top, so this dialog is, too.
     void open()
     {
         closePopUps();
-        setAlwaysOnTop (isProgramInUse());
+        setAlwaysOnTop (! isFirstLoginSinceStart());
         platform::DesktopWindows::keepUncovered (*this);
         showNonModal();
-        const bool isBlockedByOtherDialog = getCurrentlyModalComponent() != nullptr;
-        if (isBlockedByOtherDialog)
-            enterModalState (true);                      // The toolkit blocks all but the latest modal dialog.
+        if (getCurrentlyModalComponent() != nullptr)     // Another modal dialog would block this one, unless this one is modal, too.
+            enterModalState (true);
     }
 
     // Lets the user click wherever the dialog below this one allows it. Without such a dialog, he can click anywhere.
@@ -59,13 +58,13 @@ public:
         return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // This dialog has to be modal only above another modal dialog. When the other one closes, the focus changes, and this function is called.
+    // This dialog is modal only while another modal dialog is open, which would block it otherwise. This function is called when that one closes.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
         const bool isOnlyModalDialog = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
         if (isOnlyModalDialog)
-            exitModalState (0);                          // stays open, but no longer gets the keyboard whenever a menu closes
+            exitModalState (0);                          // The dialog stays open. A modal one would get the keyboard whenever a menu closes.
     }
 
     void resized() override
@@ -93,13 +92,13 @@ public:
         };
     }
 
-    // Opens the window. When the program begins, it tries first to sign the user in as last time.
+    // Opens the window. At the first login since the program's start, it opens only if the user can't be signed in as last time.
     void open()
     {
-        if (isProgramInUse())
-            window.open();
-        else
+        if (isFirstLoginSinceStart())
             resumeLogin();
+        else
+            window.open();
     }
 
     // Brings the window to the front. False: the request needs a new window.
@@ -116,13 +115,13 @@ private:
     // Only to somebody who can't sign in: whoever has signed in since the program began doesn't need it here.
     static bool offersHelp()
     {
-        return ! isProgramInUse() && getRemoteSessions().startAssistanceByPhone != nullptr;
+        return isFirstLoginSinceStart() && getRemoteSessions().startAssistanceByPhone != nullptr;
     }
 
     // Whether the user can go on with the page that is open.
     bool isPageFor (const LoginRequest& request) const
     {
-        const bool isForAnotherAccount = request.asAnotherUser || request.record != nullptr;
+        const bool isForAnotherAccount = request.asAnotherUser || request.user != nullptr;
         return page.isUserSigningIn() || ! isForAnotherAccount;
     }
 

@@ -17,13 +17,13 @@ LoginFlow::~LoginFlow()
         connectMarketForCurrentUser();
 }
 
-// Stops the login, and connects the market for the current user again if the new one has taken the connection.
+// Stops the login of a new user. The current user stays signed in, and the market is connected for him again.
 void LoginFlow::cancel()
 {
     attempt.ignoreAnswers();
     if (isUserChanging)
         cancelUserChange();
-    if (hasNewUserTakenConnection())
+    if (isConnecting || isUserChanging)                  // The login has connected the market for the new user.
         connectMarketForCurrentUser();
     isUserChanging = isConnecting = false;
 }
@@ -50,7 +50,7 @@ void LoginFlow::askAccountServerAndConnect (const Request& request, const OnResu
         if (! isWaiting (self, thisAttempt))
             return;
         if (answer.ok)
-            self->userAccepted (thisAttempt, request, answer.data, onResult);
+            self->connectAcceptedUser (thisAttempt, request, answer.data, onResult);
         else
             onResult ({ .code = answer.code, .message = answer.message });
     });
@@ -64,7 +64,7 @@ static UserRecord askForMissingPhone (const UserRecord& user)
 }
 
 // Goes on with the login of a user whom the account server has accepted.
-void LoginFlow::userAccepted (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult)
+void LoginFlow::connectAcceptedUser (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult)
 {
     auto user = readUserRecord (userData, request.type);
     user.autoLogin = request.autoLogin;

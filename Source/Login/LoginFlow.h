@@ -28,10 +28,9 @@ private:
     bool wasOneTimeCodeAccepted (const Request& request) const;
     static bool isWaiting (const juce::WeakReference<LoginFlow>& flow, int attempt);
     static bool wasCancelled (const juce::WeakReference<LoginFlow>& flow, int attempt);
-    bool hasNewUserTakenConnection() const { return isConnecting || isUserChanging; }
     void askAccountServerAndConnect (const Request& request, const OnResult& onResult);
     void marketAnswered (bool isConnected, const OnResult& onResult);
-    void userAccepted (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult);
+    void connectAcceptedUser (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult);
     void changeUserSoon();
 
     RequestNumber attempt;

@@ -124,7 +124,7 @@ public:
         if (lastUser != nullptr)
             phone.setText (lastUser->phone);
         addFields ({ &phone, &code });
-        fieldToCorrectAfter = { { unknownPhone, &phone }, { wrongCode, &code } };
+        wrongFieldForError = { { unknownPhone, &phone }, { wrongCode, &code } };
         autoLogin.tickTogetherWith (page.passwordForm->autoLogin);
         autoLogin.onReturnKey = [this] { button.onClick(); };
         constexpr int height = 30;
@@ -158,12 +158,12 @@ private:
 };
 
 LoginPage::LoginPage (const LoginRequest& request)
-    : flow (request.showHomePage), registerButton ("立即注册"_s), visitorButton ("游客登录"_s), cancelButton ("取消"_s),
+    : flow (request.showHomePage),                       // whether the home page opens after the login
       picture (findPicture (pagePicture)), titleFont (makeYaHeiFont (24.0f, juce::Font::bold))
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
     const auto* lastUser = request.asAnotherUser || users.empty() ? nullptr : &users.front();
-    const auto* user = request.record != nullptr ? request.record : lastUser;    // The forms begin with his name and phone number.
+    const auto* user = request.user != nullptr ? request.user : lastUser;        // The forms begin with his name and phone number.
     passwordForm = std::make_unique<PasswordForm> (*this, user);
     codeForm = std::make_unique<CodeForm> (*this, user);
     weChatForm = std::make_unique<WeChatForm> (*this);
@@ -259,8 +259,8 @@ void LoginPage::signIn (const LoginFlow::Request& request)
 void LoginPage::signInAsVisitor()
 {
     const auto& users = CUserMgr::getInstance()->getUsers();
-    const auto lastExit = users.empty() ? juce::String() : users.front().lastExitTime;
-    signIn ({ .requestId = visitorRequest, .fields = { { "last_time", lastExit } }, .type = LoginType::visitor });
+    const auto lastUseOfProgram = users.empty() ? juce::String() : users.front().lastExitTime;           // The list begins with the latest user.
+    signIn ({ .requestId = visitorRequest, .fields = { { "last_time", lastUseOfProgram } }, .type = LoginType::visitor });
 }
 
 void LoginPage::signInByWeChat (const juce::String& code)

@@ -41,7 +41,7 @@ private:
     std::unique_ptr<PasswordForm> passwordForm;
     std::unique_ptr<CodeForm> codeForm;
     std::unique_ptr<WeChatForm> weChatForm;
-    CHvButton registerButton, visitorButton, cancelButton;
+    CHvButton registerButton { "立即注册"_s }, visitorButton { "游客登录"_s }, cancelButton { "取消"_s };
     juce::Image picture;
     juce::Font titleFont;
 };

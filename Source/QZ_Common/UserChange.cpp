@@ -83,7 +83,7 @@ void switchUser (const Change& change)
 {
     const bool isAnybodySignedIn = CUserMgr::getInstance()->getCurrentUser() != nullptr;
     if (isAnybodySignedIn)
-        getCallbacks (UserChangeStep::endSubscriptions).call();
+        getCallbacks (UserChangeStep::userLeaves).call();
     updateCurrentUser (change);
     UserSettings::getInstance()->load();
 }

@@ -1,7 +1,7 @@
 // How the user changes, in one order for everybody who signs somebody in.
 //
 //  1 What waits for an answer of the former user is cancelled: dialogs, menus, call-outs. Code behind them still runs for him.
-//  2 endSubscriptions   what was subscribed under his keys ends
+//  2 userLeaves         what was subscribed under his keys ends
 //  3                    the new record becomes current, with token and level
 //  4 loadNewUser        rights are emptied and asked for; settings, watch lists, calendar load for the new user
 //  5 subscribeToSignIns menus and pages follow
@@ -13,7 +13,7 @@
 
 struct UserRecord;
 
-enum class UserChangeStep { endSubscriptions, loadNewUser };
+enum class UserChangeStep { userLeaves, loadNewUser };
 
 [[nodiscard]] CallbackHandle subscribeToUserChange (UserChangeStep step, std::function<void()> callback);     // ends with its handle
 [[nodiscard]] CallbackHandle subscribeToSignIns (std::function<void (bool showHomePage)> callback);           // also of the same user

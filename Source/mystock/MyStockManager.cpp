@@ -38,7 +38,7 @@ int getWidthInLetters (const juce::String& text)
 
 CMyStockMgr::CMyStockMgr()
 {
-    userEnds = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { cloud = nullptr; });
+    userEnds = subscribeToUserChange (UserChangeStep::userLeaves, [this] { cloud = nullptr; });
     userBegins = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { reload(); });
     reload();
 }

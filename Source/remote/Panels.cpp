@@ -126,7 +126,7 @@ void reportReady (const juce::String& phone, const juce::String& address, const 
 }
 
 // The server has answered whether an adviser waits for the user with this phone number. If so, the help begins.
-void beginOfferedHelp (RemoteHelp& help, const juce::String& phone, const std::string& json, dvex::getter_indicator status)
+void beginHelpIfOffered (RemoteHelp& help, const juce::String& phone, const std::string& json, dvex::getter_indicator status)
 {
     if (! canHelpBegin())
         return;
@@ -148,7 +148,7 @@ void beginHelpIfAdviserWaits (const juce::String& phone)
 {
     const auto onAnswer = [phone] (RemoteHelp& help, const std::string& json, const std::string& /*key*/, dvex::getter_indicator status)
     {
-        beginOfferedHelp (help, phone, json, status);
+        beginHelpIfOffered (help, phone, json, status);
     };
     remoteControl::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getRemoteHelp(), onAnswer));
 }
@@ -156,7 +156,7 @@ void beginHelpIfAdviserWaits (const juce::String& phone)
 // Asks a user who can't sign in for his phone number, and begins the help if an adviser waits for him.
 void startAssistanceByPhone()
 {
-    const auto phone = askForPhoneNumber (canHelpBegin); // He can't send it while canHelpBegin() is false: an adviser helps him already.
+    const auto phone = askForPhoneNumber (canHelpBegin); // The form can be sent only while no help is running.
     if (phone.isNotEmpty() && ! isProgramEnding())
         beginHelpIfAdviserWaits (phone);
 }

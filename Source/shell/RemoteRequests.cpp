@@ -43,7 +43,7 @@ CallbackList<const RoomLogin&>& demonstrationInvitations()
 
 RemoteRequests::RemoteRequests()
 {
-    userChangeCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { endSubscriptions(); });
+    userChangeCallback = subscribeToUserChange (UserChangeStep::userLeaves, [this] { endSubscriptions(); });
 }
 
 void RemoteRequests::endSubscriptions()

@@ -142,7 +142,7 @@ struct ServiceWindow final : juce::Component
     ServiceComponent panel { getContactRows() };
     CQZCommonDialog dialog { "服务"_s, &panel };
     // The numbers and the room for a demonstration are meant for this user. The window closes when he goes.
-    const CallbackHandle userChangeCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { dialog.setVisible (false); });
+    const CallbackHandle userChangeCallback = subscribeToUserChange (UserChangeStep::userLeaves, [this] { dialog.setVisible (false); });
 };
 }
 

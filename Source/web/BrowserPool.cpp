@@ -27,13 +27,13 @@ CWebComponentMgr::~CWebComponentMgr()
     clearSingletonInstance();
 }
 
-// Makes browsers for the first pages of the main window, and keeps all pages informed of the user's token and rights.
+// Remembers the content of the main window, keeps all web pages informed of the user's token and rights, and makes two browsers in advance.
 void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 {
     parent = &mainWindowContent;
     const auto sendUserToPages = [this]
     {
-        for (auto* browser : browsers)
+        for (auto* browser : browsers)                   // all browsers, also those outside the pool
             browser->sendUserInfo (buildUserInfoText());
     };
     tokenRenewals = CUserMgr::getInstance()->subscribeToNewTokens (sendUserToPages);

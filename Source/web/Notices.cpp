@@ -59,7 +59,7 @@ JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 // Makes the window in which notices slide in and out.
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
-    addToDesktop();                                      // applies getDesktopWindowStyleFlags() of this class: base constructors can't call it
+    addToDesktop();                                      // The constructor of the base class can't give the window the style flags of this class.
     juce::Desktop::getInstance().getAnimator().addChangeListener (this);         // to close the window once a notice has slid out
 }
 
@@ -69,14 +69,14 @@ MessagePostDialog::~MessagePostDialog()
     clearSingletonInstance();
 }
 
-// The notice slides in, or takes the place of the one on show. With closesWhenUserLeaves, it closes at once when another user signs in.
+// Shows a notice in place of the former one. With closesWhenUserLeaves, the notice closes at once when another user signs in.
 void MessagePostDialog::showMessage (const juce::String& title, const juce::String& html, bool closesWhenUserLeaves)
 {
     if (html.isEmpty())
         return;
     if (! isVisible())
     {
-        apply ({ .width = width, .height = height });
+        setUpWindow ({ .width = width, .height = height });
         setBounds (placeNoticeAt (getTopOutOfSight()));
     }
     if (title.isNotEmpty())
@@ -85,9 +85,9 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
     shownHtml = html;
     userChangeCallback.reset();
     if (closesWhenUserLeaves)
-        userChangeCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); });
+        userChangeCallback = subscribeToUserChange (UserChangeStep::userLeaves, [this] { closeAtOnce(); });
     loadText (html);
-    slideIn();
+    bringIntoView();
 }
 
 int MessagePostDialog::getDesktopWindowStyleFlags() const
@@ -103,7 +103,7 @@ void MessagePostDialog::activeWindowStatusChanged()
         button->setEnabled (true);
 }
 
-void MessagePostDialog::slideIn() { slideTo (platform::getWorkArea().getBottom() - freeBelow - height); }
+void MessagePostDialog::bringIntoView() { slideTo (platform::getWorkArea().getBottom() - freeBelow - height); }
 
 void MessagePostDialog::slideTo (int top)
 {
@@ -129,13 +129,13 @@ void MessagePostDialog::changeListenerCallback (juce::ChangeBroadcaster*)
     if (! isSlidingOut || juce::Desktop::getInstance().getAnimator().isAnimating (this))
         return;
     isSlidingOut = false;
-    WebWindow::closeWindow();
+    closeAtOnce();
 }
 
 void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 {
     if (! isSlidingOut)
-        slideIn();
+        bringIntoView();
 }
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
@@ -174,10 +174,10 @@ juce::String buildNoticeHtml (const juce::String& title, const juce::String& con
     return buildPage ("<div class=\"title\">" + escapeMarkup (title) + "</div><div class=\"word hide\">" + escapeMarkup (content) + "</div>" + link);
 }
 
-// Listens to the message centre for notices to users with the current user's level, in place of those to the former user.
+// Subscribes to the notices that the message centre sends to users with the current user's level.
 void PushedNotices::subscribeForCurrentUser()
 {
-    feed = nullptr;
+    feed = nullptr;                                      // ends the subscription for the former user
     const int type = messageCentreType (CUserMgr::getInstance()->getUserLevel());
     feed = std::make_unique<JsonFeed> ([type] (JsonFeed::Callback callback) { messageCentre::subscribe (type, std::move (callback)); },
                                        [type] { messageCentre::unsubscribe (type); });
@@ -218,7 +218,7 @@ static juce::String buildScriptOfLink (const juce::var& notice)
     return "qzClient.toLiveRoom('a')";
 }
 
-// Shows a notice of the message centre, unless the user may not open what it is about.
+// Reminds the user of an agreement that he has to sign, or shows a notice about something else, such as an article, if he may open it.
 void PushedNotices::show (const juce::var& notice)
 {
     const auto type = readText (notice, "type");
@@ -253,16 +253,14 @@ void PushedNotices::checkAgreement()
     const auto* user = users.getCurrentUser();
     if (user == nullptr || user->phone.isEmpty())
         return;
-    agreementQuestion.ask ([token = users.getToken().toStdString(), name = user->userName.toStdString(),
-                            phone = user->phone.toStdString()] (JsonCallback callback)
-    {
-        dvex::QZdata_hasAgreement (token, name, phone, std::move (callback));
-    });
+    const auto askServer = [token = users.getToken().toStdString(), name = user->userName.toStdString(), phone = user->phone.toStdString()]
+        (JsonCallback onAnswer) { dvex::QZdata_hasAgreement (token, name, phone, std::move (onAnswer)); };
+    agreementQuestion.ask (askServer);                   // readAgreement() gets the answer.
 }
 
 void PushedNotices::readAgreement (const juce::var& answer)
 {
-    const bool mustUserSign = readInt (answer, "code") == 200 && readBool (answer["message"], "is_sign");
+    const bool mustUserSign = readInt (answer, "code") == 200 && readBool (answer["message"], "is_sign"); // "is_sign": there is something to sign
     if (mustUserSign)
         remindOfAgreement();
 }

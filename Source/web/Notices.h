@@ -26,8 +26,9 @@ private:
     MessagePostDialog();
     void requestArrived (const juce::String& text) override;
     void changeListenerCallback (juce::ChangeBroadcaster*) override;
-    void slideIn();
+    void bringIntoView();
     void slideTo (int top);
+    void closeAtOnce() { WebWindow::closeWindow(); }     // without sliding out
 
     bool isSlidingOut = false;
     juce::String shownHtml;

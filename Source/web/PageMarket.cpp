@@ -26,7 +26,7 @@ void PageMarket::registerQuotation (const juce::String& code)
         return;
     quotes[code] = std::make_unique<LiveObject<IFullQuoteStock>> (code.toStdString(), [this, code] (const norvek::GluedQuote& message)
     {
-        browser->sendQuotation (toQuoteJson (code, IFullQuoteStock::to_dyna (message)));
+        browser->sendQuotation (toQuoteJson (code, IFullQuoteStock::to_dyna (message)));                 // to_dyna reads the prices from the message.
     });
 }
 

@@ -63,8 +63,10 @@ juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
     auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"));         // 0: no stock
     url = url.replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
-    if (! isOwnServer (url))
-        return removePlaceholders (isLocalFile (url) ? fillInProgramEdition (url) : url);
+    if (isLocalFile (url))
+        return removePlaceholders (fillInProgramEdition (url));
+    if (! isOwnServer (url))                             // Other servers learn nothing about the user.
+        return removePlaceholders (url);
     if (needsSignIn (url))
         return {};
     url = fillInProgramEdition (fillInUser (url));

@@ -105,13 +105,13 @@ void Web_Component::showPage (Loading loading)
     const auto address = expandUrl (urlTemplate, params.code);
     if (loading == loadAlways || address != shownAddress)
         loadPage (address, loading);
-    userWhoSawPage = CUserMgr::getInstance()->getUserName();
+    userWhoSawPage = CUserMgr::getInstance()->getUserName();                     // What is chosen in the page from now on is kept for this user.
 }
 
-// Loads the panel's current page, scrolled to where the user left it. The state in which he left the page is added to its address.
+// Loads the page with this address, scrolled to where the user left it last time. The state in which he left it is added to the address.
 void Web_Component::loadPage (const juce::String& address, Loading loading)
 {
-    const auto lastVisit = findLastVisitToCurrentPage();
+    const auto lastVisit = findLastVisit();
     browser->setScrollPositionOfNextPage (lastVisit["WebPlace"]);
     stateKeptByPage = lastVisit["WebState"].toString();
     sendUserData (*browser);
@@ -120,8 +120,8 @@ void Web_Component::loadPage (const juce::String& address, Loading loading)
     shownAddress = address;
 }
 
-// Where the user was in this page before it closed. Nothing: a page is open already, or he hasn't been there.
-juce::var Web_Component::findLastVisitToCurrentPage() const
+// How the user left this page last time. Empty if the panel shows a page already, if he left another page, or if another user made choices there.
+juce::var Web_Component::findLastVisit() const
 {
     const bool isSamePage = stateToRestore["WebPage"] == nameOfPage (urlTemplate, params.code);
     if (isPageOpen() || ! isSamePage || hasChoicesOfOtherUser (stateToRestore))
@@ -204,15 +204,14 @@ void Web_Component::leave()
     callLater (*this, [this] { goBackInMainWindow(); });
 }
 
-// Goes back to what the main window showed before. If there is nothing to go back to, the user stays in this panel.
+// Goes back to what the main window showed before. This closes the panel, unless there is nothing to go back to.
 void Web_Component::goBackInMainWindow()
 {
     const SafePointer panel (this);
     if (auto* main = findMainContentComponent (*this))
         main->goBack();
-    const bool isPanelStillOpen = panel != nullptr;
-    if (isPanelStillOpen)
-        isUserLeaving = false;
+    if (panel != nullptr)
+        isUserLeaving = false;                           // leave() has set this to true, but the user stays.
 }
 
 void Web_Component::commandArrived (const ComponentCommand& command)
@@ -305,7 +304,7 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
         sendToPage (key);
     else if (key.isKeyCode (juce::KeyPress::escapeKey) && canLeavePage())
     {
-        hasPressedEscape = true;                         // lets the main window go back if the browser has no earlier page
+        hasPressedEscape = true;                         // allows leave(), which is called if the browser has no earlier page
         browser->goBack();
     }
     else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
@@ -361,7 +360,7 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// The user has chosen a share in the web page. If the page is a list, the choice is only remembered. Otherwise, other panels show the share, too.
+// The user has chosen a share in the web page. A list only remembers it. Any other page may have switched to it already, and other panels follow.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
     if (isList())
@@ -370,7 +369,7 @@ void Web_Component::setStockLinkage (const juce::String& code)
         return;
     }
     if (hasPageSwitchedTo (code))
-        rememberPageSwitchTo (code);                     // This is the panel's own share from now on.
+        rememberPageSwitchTo (code);
     showInOtherPanels (code);
 }
 

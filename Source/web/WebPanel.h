@@ -57,7 +57,7 @@ private:
     void sendToPage (const juce::KeyPress& key);
     void showPage (Loading loading = loadUnlessShown);
     void loadPage (const juce::String& address, Loading loading);
-    juce::var findLastVisitToCurrentPage() const;
+    juce::var findLastVisit() const;
     bool hasPageSwitchedTo (const juce::String& code) const;
     void showChosenStock (const ComponentCommand& command);
     void userChanged();

@@ -114,8 +114,9 @@ juce::String toWatchListNews (const juce::String& url) { return url + (url.conta
 void addToWatchList (const juce::String& code)
 {
     const auto security = findSecurity (code);
+    const auto& functionThatAdds = getWatchLists().addStocks;
     if (! security.code.empty())
-        changeWatchList (getWatchLists().addStocks, { juce::String (security.code) });                   // addStocks is a function, called in there
+        changeWatchList (functionThatAdds, { juce::String (security.code) });
 }
 
 // The page gives title, address, width, height and style of the window.
@@ -235,7 +236,7 @@ juce::StringArray PageRequest::list (int index) const
     return items;
 }
 
-Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { userLeaves(); })) {}
+Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep::userLeaves, [this] { userLeaves(); })) {}
 
 // When a user leaves, the text that he has typed into the page is given up, unless he is a visitor, who may sign in to send it.
 void Web_Base::userLeaves()
@@ -330,7 +331,7 @@ void Web_Base::toRegister()
 
 void Web_Base::toLogin() { requestLoginDialog ("网页"_s); }
 
-// Begins a usage record of the page, which measures how long the page is read.
+// Begins a usage record, which web pages call "buried". It measures how long the page is read.
 void Web_Base::createBuried (const juce::String& page, const juce::String& details)
 {
     endUsageRecord();

@@ -33,7 +33,7 @@ WebWindow::~WebWindow()
     setLookAndFeel (nullptr);
 }
 
-void WebWindow::apply (const WebDialogParam& param)
+void WebWindow::setUpWindow (const WebDialogParam& param)
 {
     setPinVisible (param.pinButton);
     setResizable (param.resizable, false);
@@ -103,7 +103,7 @@ void WebWindow::openOrRaise (const juce::String& urlTemplate, const WebDialogPar
 {
     if (isOpenWith (urlTemplate))
         return toFront (true);
-    apply (options);
+    setUpWindow (options);
     showPage (urlTemplate);
 }
 
@@ -228,15 +228,13 @@ void WebWindow::pageCompleted()
 }
 
 JUCE_IMPLEMENT_SINGLETON (WebDialog)
-JUCE_IMPLEMENT_SINGLETON (CLiveWindow)
-JUCE_IMPLEMENT_SINGLETON (CVideoWindow)
 
 WebDialog::WebDialog() : WebWindow ("WebDialog", dialogBrowser, closeButton)
 {
     CComponentMgr::getInstance()->sendToWebDialog = [this] (const ComponentCommand& command)
     {
         if (command.is (HubCommand::userChanged))
-            buildUserInfo();                             // This loads the page again, too.
+            buildUserInfo();                             // loads the page again for the new user
     };
 }
 
@@ -270,7 +268,7 @@ void WebDialog::open (const juce::String& urlTemplate, const WebDialogParam& opt
         return;
     cancelWeChatLogin();
     staysBesideCharts = urlTemplate == DailySpecialPageTemplate;                 // Its readers open the charts of several shares in turn.
-    apply (options);
+    setUpWindow (options);
     showPage (urlTemplate);
 }
 
@@ -284,9 +282,11 @@ void WebDialog::SSO_WeChat (bool success, const juce::String& data)
     tellOpener (success, data);
 }
 
+JUCE_IMPLEMENT_SINGLETON (CLiveWindow)
 CLiveWindow::CLiveWindow() : WebWindow ("LiveWindow", liveBrowser, allButtons) {}
 CLiveWindow::~CLiveWindow() { clearSingletonInstance(); }
 
+JUCE_IMPLEMENT_SINGLETON (CVideoWindow)
 CVideoWindow::CVideoWindow() : WebWindow ("VideoWindow", videoBrowser, minimiseButton | closeButton) { setAlwaysOnTop (false); }
 CVideoWindow::~CVideoWindow() { clearSingletonInstance(); }
 
@@ -305,7 +305,7 @@ WebUserCenter::~WebUserCenter() { setLookAndFeel (nullptr); }
 // Opens a page of the user's account. The title bar is dark and has no text until the page chooses a style and a title.
 void WebUserCenter::showUserCenterWindow (const juce::String& url, int height)
 {
-    apply ({ .width = 1000, .height = height });
+    setUpWindow ({ .width = 1000, .height = height });
     setName ({});
     setTitleBarStyle (darkTitleBar);
     showPage (url);

@@ -43,7 +43,7 @@ protected:
     void loadPage (const juce::String& urlTemplate);     // the window stays where it is
     void reloadForCurrentUser();
     bool mayLeavePage();                                 // asks the user when something typed would be lost
-    void apply (const WebDialogParam& param);
+    void setUpWindow (const WebDialogParam& param);
     virtual void windowClosed() {}
     virtual void closeRequested() { closeButtonPressed(); }                      // by Escape here, or in the page at its first address
     virtual void requestArrived (const juce::String& text) { handlePageRequest (text); }

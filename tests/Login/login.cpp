@@ -176,7 +176,7 @@ TEST_F (Login, TheCursorStandsWhereSomethingIsMissing)
     UserRecord known;
     known.userName = "demo16";
     LoginOwner owner;
-    const auto window = showLoginDialog ({ .record = &known }, owner);
+    const auto window = showLoginDialog ({ .user = &known }, owner);
     auto* dialog = findLoginDialog();
     ASSERT_NE (dialog, nullptr);
     EXPECT_EQ (textIn (*dialog, "用户名"_s), "demo16");
@@ -214,7 +214,7 @@ TEST_F (Login, NobodyIsPromisedWhatTheDesktopCannotKeep)
     known.autoLogin = true;
     for (const bool wasPromised : { false, true })
     {
-        openPage ({ .record = wasPromised ? &known : nullptr });
+        openPage ({ .user = wasPromised ? &known : nullptr });
         if (! wasPromised)
             press (*page, "自动登录"_s);
         EXPECT_TRUE (waitUntil ([&] { return shows (*page, "系统没有可用的密钥环，无法自动登录"_s); }, serverTime));
@@ -305,7 +305,7 @@ TEST_F (Login, AVisitorNeedsNothing)
     EXPECT_TRUE (currentUser().userName.startsWith ("visitor_"));
 
     const auto visitor = currentUser();
-    openPage ({ .record = &visitor });
+    openPage ({ .user = &visitor });
     EXPECT_EQ (textIn (*page, "用户名"_s), "") << "a visitor's name is not for typing";
 }
 

@@ -97,7 +97,7 @@ TEST_F (Services, EachUserFindsHisOwnSettingsAndRights)
     CustomMgr::getInstance()->setValue ("audioId", 2);
 
     juce::File leftFolder;
-    const auto callback = subscribeToUserChange (UserChangeStep::endSubscriptions, [&] { leftFolder = userFolder(); });
+    const auto callback = subscribeToUserChange (UserChangeStep::userLeaves, [&] { leftFolder = userFolder(); });
     EXPECT_TRUE (waitUntil ([&] { return rights().checkPermission ("10110") == FunctionRight::usable; }));
     EXPECT_EQ (rights().checkPermission ("10122"), FunctionRight::notUsable);
     EXPECT_EQ (rights().checkPermission ("1"), FunctionRight::notListed);

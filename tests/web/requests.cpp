@@ -174,7 +174,7 @@ TEST (Notices, AreForTheUserTheyCameFor)
     PushedNotices notices;
     int unread = 0;
     notices.onUnread = [&] { ++unread; };
-    const auto userEnds = subscribeToUserChange (UserChangeStep::endSubscriptions, [&] { notices.stop(); });
+    const auto userEnds = subscribeToUserChange (UserChangeStep::userLeaves, [&] { notices.stop(); });
     const auto check = [&]
     {
         ASSERT_EQ (library_test::control ("next dvex::QZdata_hasAgreement delay=100 json=agreement.json").exitCode, 0);

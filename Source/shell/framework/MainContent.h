@@ -9,9 +9,9 @@ struct LoginRequest
 {
     juce::String source {};                              // who asks, for usage records
     bool showHomePage = true;                            // afterwards close other tabs and show the first page
-    bool directLogin = false;                            // sign in at once with the record
+    bool directLogin = false;                            // sign in at once as this user
     bool asAnotherUser = false;                          // the login page begins empty
-    const UserRecord* record = nullptr;                  // fills the login page
+    const UserRecord* user = nullptr;                    // fills the login page
 };
 
 class MainContent
