@@ -150,7 +150,7 @@ void beginHelpIfAdviserWaits (const juce::String& phone)
     {
         beginHelpIfOffered (help, phone, json, status);
     };
-    remoteControl::get (getAssistanceKey (phone).toStdString(), toMessageThread (*getRemoteHelp(), onAnswer));
+    remoteControl::get (getPhoneDigest (phone).toStdString(), toMessageThread (*getRemoteHelp(), onAnswer));
 }
 
 // Asks a user who can't sign in for his phone number, and begins the help if an adviser waits for him.
@@ -169,9 +169,9 @@ void offerRemoteSessions()
 
     auto& sessions = getRemoteSessions();
     sessions.askConsent = askRemoteOperationConsent;
-    sessions.isAssistanceRunning = [] { return RemoteHelp::isRunning(); };
-    sessions.startAssistance = [] (const RoomLogin& room, RemoteHelp::Ready onReady) { getRemoteHelp()->begin (room, std::move (onReady)); };
-    sessions.endAssistance = [] { getRemoteHelp()->end(); };
+    sessions.isControlRunning = [] { return RemoteHelp::isRunning(); };
+    sessions.startControl = [] (const RoomLogin& room, RemoteHelp::Ready onReady) { getRemoteHelp()->begin (room, std::move (onReady)); };
+    sessions.endControl = [] { getRemoteHelp()->end(); };
     sessions.askInvitation = showRemoteDemoInvitation;
     sessions.showDemonstration = [] (const RoomLogin& room)
     {

@@ -32,7 +32,7 @@ RoomLogin readRoom (const juce::var& request)
 }
 }
 
-juce::String getAssistanceKey() { return getAssistanceKey (getPhoneOfUser()); }
+juce::String getPhoneDigestOfUser() { return getPhoneDigest (getPhoneOfUser()); }
 
 // Whoever wants to hear when customer service invites the user to a demonstration adds a callback here.
 CallbackList<const RoomLogin&>& demonstrationInvitations()
@@ -52,21 +52,21 @@ void RemoteRequests::endSubscriptions()
     demonstrationFeed = nullptr;
 }
 
-// Listens to the requests of customer service to the current user, whom it knows by his phone number.
+// Listens to the two requests that customer service can send to the current user: to control his computer, or to show him a demonstration.
 void RemoteRequests::followUser()
 {
     endSubscriptions();
     const auto phone = getPhoneOfUser();
-    const auto key = getAssistanceKey (phone).toStdString();     // the server keeps the requests under a digest of the phone number
+    const auto key = getPhoneDigest (phone).toStdString();   // the server keeps the requests to a user under this key
     if (key.empty())
         return;                                          // the user has no phone number
-    if (getRemoteSessions().startAssistance != nullptr)
+    if (getRemoteSessions().startControl != nullptr)     // null: this program offers no remote control
     {
         controlFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteControl::subscribe (key, std::move (callback)); },
                                                   [key] { remoteControl::unsubscribe (key); });
         controlFeed->addCallback ([this, phone] (const auto& json, const auto&) { controlRequested (phone, readRequest (json)); });
     }
-    if (getRemoteSessions().showDemonstration != nullptr)
+    if (getRemoteSessions().showDemonstration != nullptr)    // null: this program offers no demonstrations
     {
         demonstrationFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteDemo::subscribe (key, std::move (callback)); },
                                                         [key] { remoteDemo::unsubscribe (key); });
@@ -80,7 +80,7 @@ void RemoteRequests::controlRequested (const juce::String& phone, const juce::va
     constexpr int notAnswered = 0, unknown = -1;
     const auto room = readRoom (request);
     const bool isUnanswered = readInt (request, "is_accept", unknown) == notAnswered;
-    if (getRemoteSessions().isAssistanceRunning() || ! isUnanswered || room.roomId.isEmpty())
+    if (getRemoteSessions().isControlRunning() || ! isUnanswered || room.roomId.isEmpty())
         return;
     waitingControl = { phone, room };
     askUserSoon();
@@ -135,12 +135,12 @@ template <typename Request> void replaceByNewerRequest (Request& request, std::o
 // None: he refuses, or another user has logged in, perhaps while the question was open.
 std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
 {
-    auto request = takeOut (waitingRequest);             // a newer request may take its place while the user reads the question
+    auto request = takeOut (waitingRequest);
     const juce::WeakReference self (this);
     const bool hasAgreed = isForCurrentUser (request.phone) && askUser();
     if (self == nullptr)                                 // deleted while the question was open, and waitingRequest with it
         return {};
-    replaceByNewerRequest (request, waitingRequest);
+    replaceByNewerRequest (request, waitingRequest);     // waitingRequest: a newer one, if any came during the question; the answer counts for it
     if (! hasAgreed || ! isForCurrentUser (request.phone))
         return {};
     return request.room;
@@ -152,7 +152,7 @@ static bool askUserForControl()
     const auto& sessions = getRemoteSessions();
     const bool hasAgreed = sessions.askConsent();
     if (! hasAgreed)
-        runCallback (sessions.endAssistance);
+        runCallback (sessions.endControl);
     return hasAgreed;
 }
 
@@ -162,9 +162,9 @@ static void refuseControl (const std::string& phone) { dvex::QZdata_postControl 
 static void startControl (const std::string& phone, const RoomLogin& room)
 {
     const auto& sessions = getRemoteSessions();
-    if (sessions.isAssistanceRunning())
+    if (sessions.isControlRunning())
         return;
-    sessions.startAssistance (room, [phone] (const juce::String& address, const juce::String& session)
+    sessions.startControl (room, [phone] (const juce::String& address, const juce::String& session)
     {
         dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
     });
@@ -173,7 +173,7 @@ static void startControl (const std::string& phone, const RoomLogin& room)
 // Asks the user whether customer service may control his computer. If he agrees, both meet in a room on the server.
 void RemoteRequests::askAboutControl()
 {
-    if (getRemoteSessions().isAssistanceRunning())
+    if (getRemoteSessions().isControlRunning())
         return waitingControl.reset();
     const auto phoneOfUser = waitingControl->phone.toStdString();        // askForConsent empties waitingControl
     if (const auto roomIfAgreed = askForConsent (waitingControl, askUserForControl))

@@ -4,7 +4,7 @@
 #include "QZ_Common/DataFeed.h"
 #include "shell/framework/RemoteSessions.h"
 
-juce::String getAssistanceKey();                         // of the current user; empty without a phone number
+juce::String getPhoneDigestOfUser();                     // empty without a phone number
 
 CallbackList<const RoomLogin&>& demonstrationInvitations();                      // each for the current user, also while he is asked
 

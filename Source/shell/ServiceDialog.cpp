@@ -108,16 +108,17 @@ private:
     // Finds out whether customer service has opened a room for a demonstration, now or while the window is open.
     void checkRemoteDemo()
     {
-        const auto key = getAssistanceKey().toStdString();
+        const auto key = getPhoneDigestOfUser().toStdString();
         if (key.empty())
             return;                                      // customer service can't invite a user without a phone number
-        remoteDemo::get (key, toMessageThread (*this, [] (ServiceComponent& self, const std::string& json, const std::string&, dvex::getter_indicator)
+        const auto openRoomInAnswer = [] (ServiceComponent& self, const std::string& json, const auto&...)
         {
             const auto answer = parseJson (json);
             const RoomLogin found { readText (answer, "room_id"), readText (answer, "user_id"), readText (answer, "token") };
             if (found.roomId.isNotEmpty() && found.userId.isNotEmpty() && found.token.isNotEmpty())
                 self.openRoom (found);
-        }));
+        };
+        remoteDemo::get (key, toMessageThread (*this, openRoomInAnswer));
         invitations = demonstrationInvitations().subscribe ([this] (const RoomLogin& invited) { openRoom (invited); });
     }
 

@@ -83,14 +83,14 @@ void FrameActions::showBarPeriod (int shortcut)
     CComponentMgr::getInstance()->postToComponent (changePeriod);
 }
 
-// Shows the K-line chart of the security on show: the stock page changes to this chart, and any other page gives way to the stock page.
+// Shows the K-line chart of the security that the user is looking at. Does nothing if the page on show has no security.
 void FrameActions::openKLine (const juce::var& chartSettings)
 {
+    if (pages.isStockPageShown())
+        return openStockDetail (StockView::kLine, sameSecurity, chartSettings);
     const auto* panel = pages.getMainPanel();
     const bool isSecurityOnShow = panel != nullptr && panel->getStockCode().isNotEmpty();
-    if (pages.isStockPageShown())
-        openStockDetail (StockView::kLine, sameSecurity, chartSettings);
-    else if (isSecurityOnShow)                           // the parameters of the page name this security
+    if (isSecurityOnShow)                                // the parameters of the page name this security
         openStockKLine ({ .sender = "MainComponent", .params = pages.getParamsOfShownPage() }, chartSettings);
 }
 
@@ -117,7 +117,7 @@ bool FrameActions::takeKeyForPanelInUse (int keyCode)
     if (panel == nullptr)
         return false;
     if (panel->getStockCode().isEmpty())
-        return changesWatchList (keyCode);               // there is no stock to put into the watch list or take out
+        return changesWatchList (keyCode);               // true: Insert and Delete do nothing without a stock, and nobody else gets them
     const bool isKeyForCompanyData = keyCode == juce::KeyPress::F10Key;
     if (isKeyForCompanyData)
         showCompanyData (*panel);
@@ -146,8 +146,8 @@ bool FrameActions::takeKeyForMainWindow (const juce::KeyPress& key)
     else if (code == juce::KeyPress::F6Key)
         openMyStockPage ({ .sender = mainContentName, .params = { .sourceLinkage = DefaultWatchListName,
                                                                   .typeLinkage = ComponentParams::watchListGroup } });
-    else if (auto* panel = pages.getMainPanel(); code == juce::KeyPress::F10Key && panel != nullptr)
-        showCompanyData (*panel);
+    else if (code == juce::KeyPress::F10Key && pages.getMainPanel() != nullptr)
+        showCompanyData (*pages.getMainPanel());
     return true;                                         // also for other keys: the toolkit would let Tab move the keyboard to another component
 }
 
@@ -167,7 +167,7 @@ void FrameActions::showCompanyData (BaseComponent& panel)
     if (params.code.isEmpty() || findSecurity (params.code).isIndex())
         return;
     if (pages.isStockPageShown())
-        openStockDetail (StockView::companyData);
+        openStockDetail (StockView::companyData);        // the stock page changes to the company data
     else
-        openStockF10 ({ .sender = mainContentName, .params = params });
+        openStockF10 ({ .sender = mainContentName, .params = params });  // the stock page opens with the company data
 }

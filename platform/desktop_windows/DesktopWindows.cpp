@@ -51,7 +51,7 @@ Window findFrame (Window window)
 }
 
 // Puts the menus and call-outs that wait for a dialog below it.
-void putBlockedPopUpsBelow (Window dialog)
+void putWaitingMenusBelow (Window dialog)
 {
     XWindowChanges belowDialog { .sibling = findFrame (dialog), .stack_mode = Below };
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
@@ -66,7 +66,7 @@ void putDialogsAbove (Window owner)
 {
     for (const auto window : getWindowsFrontToBack())
         if (window != owner && belongsTo (window, owner))
-            putAbove (window, owner);
+            putDirectlyAbove (window, owner);            // each lands below the dialogs put there before: they keep their order
 }
 
 bool isMouseOnWindowEdge()
@@ -85,7 +85,6 @@ struct DesktopWindows::Interceptor
     {
         instance = this;
         XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), StructureNotifyMask | SubstructureNotifyMask | PropertyChangeMask);
-        DoubleClicks::useTimeSetForDesktop();
     }
 
     ~Interceptor() { instance = nullptr; }
@@ -115,7 +114,7 @@ struct DesktopWindows::Interceptor
             activate (window);
         else if (getMapState (window) == IsUnmapped)
             prepareToOpen (window, peer);
-        else if (! minimisedWindows.areComingBack())     // dialogs that come back with the main window keep their places
+        else if (! minimisedWindows.areComingBack())     // the window is open already; dialogs that come back with the main window stay in place
             dialogOwners.putAboveWindowInUse (peer);
         XMapWindow (getDisplay(), window);               // opens the window if it is closed
     }
@@ -133,8 +132,10 @@ struct DesktopWindows::Interceptor
         preventFocusStealing (window, windowKeys.getLastPress());                // another program may keep the keyboard
         dialogOwners.chooseOwner (peer);
         windowPlaces.willOpen (window);
-        minimisedWindows.putInFrontOfReturningWindows (peer.getComponent());     // if minimised windows are just coming back to the screen
+        minimisedWindows.keepInFrontOfReturningWindows (peer.getComponent());    // minimised windows just coming back would cover the new one
     }
+
+    void hide (Window window) { close (window, XUnmapWindow); }
 
     // Closes a window. If it has the keyboard, another window gets that.
     void close (Window window, int (*unmapOrDestroy) (::Display*, Window))
@@ -171,9 +172,9 @@ struct DesktopWindows::Interceptor
         auto* peer = findPeer (request.window);
         if (peer != nullptr && isPopUp (*peer))
             return bringPopUpForward (*peer);
-        if (request.window == windowJustShown && ! isOtherProgramInUse (request))
+        const bool wasJustShown = request.window == std::exchange (windowJustShown, 0);  // only this first request counts
+        if (wasJustShown && ! isOtherProgramInUse (request))
             activate (request.window);
-        windowJustShown = 0;                             // a later request doesn't come right after the window was shown
     }
 
     static void bringPopUpForward (juce::ComponentPeer& popUp)
@@ -212,7 +213,7 @@ struct DesktopWindows::Interceptor
     void buttonChanged (const XButtonEvent& button)
     {
         if (! DoubleClicks::isWheel (button))
-            MenuMouse::letMenuAcceptClick (button.window);       // a menu ignores press and release while the mouse moves to its submenu
+            MenuMouse::letMenuAcceptClick (button.window);   // or else a menu ignores the click while the mouse is on its way to a submenu
         if (button.type == ButtonPress)
             userActedIn (button.window, button.time);
     }
@@ -233,10 +234,10 @@ struct DesktopWindows::Interceptor
         noteThatUserWorksIn (window);
     }
 
-    // The user works in this window from now on. The window that was in front before all were minimised needn't come to the front any more.
+    // The user works in this window from now on.
     void noteThatUserWorksIn (Window windowOrChild)
     {
-        minimisedWindows.forgetFrontWindow();
+        minimisedWindows.forgetFormerFrontWindow();      // which the program would bring to the front again when minimised windows come back
         if (const auto* peer = findPeer (windowOrChild); peer != nullptr && ! isPopUp (*peer))
             dialogOwners.windowUsed (getWindow (*peer));
     }
@@ -270,11 +271,11 @@ struct DesktopWindows::Interceptor
         if (peer == nullptr || isPopUp (*peer))
             return;
         if (! peer->getComponent().isVisible())
-            return close (window, XUnmapWindow);
+            return hide (window);
         windowPlaces.opened (window);
         letTakeKeyboard (window);
         if (peer->getComponent().isCurrentlyModal())
-            putBlockedPopUpsBelow (window);
+            putWaitingMenusBelow (window);               // menus that are open wait until the user has answered this window
         updateMinimised (window);
     }
 
@@ -338,11 +339,11 @@ struct DesktopWindows::Interceptor
         const auto window = getWindow (peer);
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();
-        const bool isMinimisedAlone = peer.isMinimised() && ! MinimisedWindows::isMainWindowMinimised() && getOwner (window) == 0;
-        if (isMinimisedAlone)                            // and not together with the main window or with the window that owns it
-            minimisedWindows.forgetFrontWindow();        // it may be this window, which would be brought back below
+        const bool wasMinimisedWithOther = MinimisedWindows::isMainWindowMinimised() || getOwner (window) != 0;  // the main window, or its owner
+        if (peer.isMinimised() && ! wasMinimisedWithOther)
+            minimisedWindows.forgetFormerFrontWindow();  // or else rememberOrRaiseFrontWindow() could bring this window back at once
         dialogOwners.updateOwners();
-        minimisedWindows.rememberOrRaiseFrontWindow (dialogOwners);  // remembers it while the main window is minimised, raises it afterwards
+        minimisedWindows.rememberOrRaiseFrontWindow (dialogOwners);  // remembers it when all are minimised, raises it when they come back
         const bool isStillOpen = findPeer (window) == &peer;     // a window that comes to the front may close others
         if (isStillOpen)
             WindowKeys::giveKeysToComponent (peer);
@@ -403,7 +404,7 @@ struct DesktopWindows::Interceptor
     {
         if (const auto* peer = findPeer (window); peer != nullptr && isPopUp (*peer))
             instance->windowKeys.giveFocusBack (window, instance->dialogOwners.getLastUsedWindow());
-        instance->close (window, XUnmapWindow);
+        instance->hide (window);
     } };
 
     Replaced<juce::X11Symbols::XDestroyWindow> destroyWindow { table.xDestroyWindow, [] (::Display*, Window window)
@@ -546,7 +547,7 @@ void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time
     auto* peer = page.getPeer();
     if (Interceptor::instance == nullptr || peer == nullptr || isPopUp (*peer))  // a pop-up is in front already
         return;
-    Interceptor::instance->doubleClicks.ignoreRepeatsOfPageClick (time);         // the second half of a double click could hit a window just opened
+    Interceptor::instance->doubleClicks.ignoreSecondPageClick (time);    // the second half of a double click could hit a window just opened
     Interceptor::instance->noteThatUserWorksIn (getWindow (*peer));
     peer->handleBroughtToFront();
 }
@@ -591,7 +592,7 @@ bool DesktopWindows::isOpen (const juce::Component& component)
     return peer != nullptr && Interceptor::instance != nullptr && getMapState (getWindow (*peer)) == IsViewable;
 }
 
-DesktopWindows::DesktopWindows() : interceptor (std::make_unique<Interceptor>()) {}
+DesktopWindows::DesktopWindows() : interceptor (std::make_unique<Interceptor>()) { DoubleClicks::useTimeSetForDesktop(); }
 DesktopWindows::~DesktopWindows() = default;
 
 }

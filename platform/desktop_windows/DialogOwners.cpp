@@ -61,13 +61,12 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
 }
 
 // Whether a dialog should always lie above this window.
-// Above another dialog, only if it must be answered, was opened while the user answers the other one, or would be hidden by the login window.
 bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& window)
 {
     if (belongsTo (getWindow (window), getWindow (dialog)) || isMinimised (getWindow (window)))
         return false;                                    // the window lies above the dialog already, or is not on the screen
     if (! isDialog (window) || waitsForAnswer (dialog))
-        return true;
+        return true;                                     // plain windows lie below all dialogs, and other dialogs below one that must be answered
     const bool wasOpenedWhileAnswering = waitsForUser (window) && getWindow (window) == getLastUsedWindow();
     const bool wouldLoginHideDialog = isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
     return wasOpenedWhileAnswering || wouldLoginHideDialog;
@@ -103,37 +102,37 @@ void DialogOwners::chooseOwner (juce::ComponentPeer& newWindow)
     windowsInOrderOfUse.push_back (window);
 }
 
-// Puts an open dialog above the window in which the user has asked for it again, even if the dialog owned that window until now.
-void DialogOwners::putAboveWindowInUse (juce::ComponentPeer& dialog)
+// The user has asked again for a window that is open already. If it is a dialog, this puts it above the window that he works in.
+void DialogOwners::putAboveWindowInUse (juce::ComponentPeer& requested)
 {
-    const auto dialogWindow = getWindow (dialog), windowInUse = getLastUsedWindow();
-    const bool mustKeepOwner = waitsForAnswer (dialog) || ! takesKeys (dialog);  // a dialog that takes no keys only serves its owner
-    if (! isDialog (dialog) || mustKeepOwner || windowInUse == dialogWindow)
+    const auto requestedWindow = getWindow (requested), windowInUse = getLastUsedWindow();
+    const bool mustKeepOwner = waitsForAnswer (requested) || ! takesKeys (requested);    // a dialog that takes no keys only serves its owner
+    if (! isDialog (requested) || mustKeepOwner || windowInUse == requestedWindow)
         return;
-    const bool isOwnedByDialog = windowInUse != 0 && getOwner (windowInUse) == dialogWindow;
-    if (isOwnedByDialog)                                 // or else the two windows would own each other after the next step
-        setOwner (windowInUse, getOwner (dialogWindow));
-    chooseOwner (dialog);                                // the window in use becomes the owner, as it is the foremost one
+    const bool ownsWindowInUse = windowInUse != 0 && getOwner (windowInUse) == requestedWindow;
+    if (ownsWindowInUse)                                 // two windows can't own each other
+        setOwner (windowInUse, getOwner (requestedWindow));
+    chooseOwner (requested);                             // makes the window in use the owner, as it is the foremost one
 }
 
 // Keeps an open window above its new owner: some window managers wouldn't put it there themselves.
 static void keepAbove (Window window, Window owner)
 {
-    putAbove (window, owner);
+    putDirectlyAbove (window, owner);
     setOwner (window, owner);
 }
 
-// Whether a dialog needs another owner: its own was closed, or both are minimised and the owner will stay so.
+// Whether a dialog needs another owner, because its own was closed, or keeps it minimised.
 static bool hasLostOwner (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), owner = getOwner (window);
+    if (isFileDialogOnScreen (owner))
+        return false;
     auto* ownerPeer = findPeer (owner);
-    if (ownerPeer == nullptr)
-        return ! isFileDialogOnScreen (owner);           // the desktop's file dialog has no peer, as it isn't a window of the toolkit
-    if (! ownerPeer->getComponent().isVisible())
-        return true;
-    const bool willOwnerStayMinimised = ! isDialog (*ownerPeer) && isMinimised (owner);  // the program brings minimised dialogs back
-    return willOwnerStayMinimised && isMinimised (window);
+    if (ownerPeer == nullptr || ! ownerPeer->getComponent().isVisible())
+        return true;                                     // the owner was closed, or there was none
+    const bool willOwnerStayMinimised = ! isDialog (*ownerPeer) && isMinimised (owner);  // a minimised dialog is brought back by the program
+    return willOwnerStayMinimised && isMinimised (window);   // with another owner, the dialog can come back to the screen
 }
 
 // Shows a dialog again. Some window managers do so only after the program itself has asked to minimise the dialog.

@@ -12,7 +12,7 @@ class DialogOwners
 {
 public:
     void chooseOwner (juce::ComponentPeer& newWindow);
-    void putAboveWindowInUse (juce::ComponentPeer& dialog);
+    void putAboveWindowInUse (juce::ComponentPeer& requested);
     void updateOwners();                                 // after windows have changed their order, gone or come back
     void windowUsed (Window window);                     // with mouse or keyboard, or opened
     Window getLastUsedWindow();                          // the last one of those that are still open and take keys; 0: there is none

@@ -21,15 +21,15 @@ public:
     static bool isWheel (const XButtonEvent& click) { return click.button > Button3; }
     void ignoreRepeats() { areRepeatsIgnored = true; }   // clicks that soon follow the latest one
 
-    // Notes a click that a web page has got, and ignores the next one if it comes soon: the first may open a window under the mouse.
-    void ignoreRepeatsOfPageClick (Time time)
+    // The user has clicked a web page, which may open a window under the mouse. If he double-clicks, the second click must not hit that window.
+    void ignoreSecondPageClick (Time time)
     {
         const auto mouse = getMousePosition();
         latestClick = { .time = time, .x_root = mouse.x, .y_root = mouse.y, .button = Button1 };
-        ignoreRepeats();
+        ignoreRepeats();                                 // a click that comes soon after latestClick, at the same place, is ignored
     }
 
-    // Whether to ignore a click: the second of a double click, if ignoreRepeats() was called after the first, or the first has opened another window.
+    // Whether to ignore a click as the second one of a double click: after ignoreRepeats(), or if the first click has opened a window there.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
@@ -37,7 +37,7 @@ public:
         const auto& click = event.xbutton;
         const bool isInOtherWindow = click.window != latestClick.window;
         const bool isIgnored = repeatsLatestClick (click) && (areRepeatsIgnored || isInOtherWindow);
-        areRepeatsIgnored = isIgnored;                   // a quick third click is then ignored, too
+        areRepeatsIgnored = isIgnored;                   // a quick third click is ignored, too; after a click that counts, the next ones count
         if (! isIgnored)
             noteClick (click);
         return isIgnored;

@@ -28,7 +28,7 @@ public:
     {
         if (auto* menu = findMenu (window))
         {
-            tellTruePlaceNextTime();                     // the menu soon asks again where the mouse is
+            tellTruePlaceNextTime();                     // the menu itself asks for the place of the mouse during the next step, and soon after
             pretendMouseMovesAway (*menu);
         }
     }
@@ -56,12 +56,13 @@ private:
     // Tells a menu that the mouse is far above it, and so not on its way to a submenu. With no button held, the menu could take this for a release.
     static void pretendMouseMovesAway (juce::Component& menu)
     {
-        const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, juce::ModifierKeys::leftButtonModifier);
+        const juce::ModifierKeys leftButton (juce::ModifierKeys::leftButtonModifier);
+        const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, leftButton);
         const juce::Point farAboveMenu (-1.0f, -100000.0f);
         const auto mouse = juce::Desktop::getInstance().getMainMouseSource();
         const auto now = juce::Time::getCurrentTime();
         constexpr float noPen = 0;
-        menu.mouseMove ({ mouse, farAboveMenu, {}, noPen, noPen, noPen, noPen, noPen, &menu, &menu, now, {}, now, 0, false });
+        menu.mouseMove ({ mouse, farAboveMenu, leftButton, noPen, noPen, noPen, noPen, noPen, &menu, &menu, now, {}, now, 0, false });
     }
 
     static juce::Component* findMenu (Window window)

@@ -22,7 +22,7 @@ bool MinimisedWindows::isMainWindowMinimised()
     return main != nullptr && main->isVisible() && ! main->isShowing();
 }
 
-void MinimisedWindows::putInFrontOfReturningWindows (juce::Component& window)
+void MinimisedWindows::keepInFrontOfReturningWindows (juce::Component& window)
 {
     if (areComingBack())
         formerFrontWindow = &window;
@@ -37,13 +37,13 @@ static juce::Component* findFrontWindow (DialogOwners& owners)
     return nullptr;
 }
 
-// Remembers which window was in front when all were minimised, and raises it as they come back. The user's next action calls forgetFrontWindow().
+// Remembers which window was in front when all were minimised, and raises it as they come back.
 void MinimisedWindows::rememberOrRaiseFrontWindow (DialogOwners& owners)
 {
     if (isMainWindowMinimised() && formerFrontWindow == nullptr)
         formerFrontWindow = findFrontWindow (owners);
     else if (! isMainWindowMinimised() && formerFrontWindow != nullptr && formerFrontWindow->isVisible())
-        formerFrontWindow->toFront (true);
+        formerFrontWindow->toFront (true);               // again after each window that comes back, until the user does something
 }
 
 }

@@ -19,11 +19,10 @@ public:
     bool contains (Window window) const { return windows.contains (window); }
     static bool isMainWindowMinimised();                 // and with it all that belong to it
 
-    // All windows are minimised with the main window. After each that comes back, the former front window is raised, until the user does something.
     void rememberOrRaiseFrontWindow (DialogOwners& owners);
-    void forgetFrontWindow() { formerFrontWindow = nullptr; }
+    void forgetFormerFrontWindow() { formerFrontWindow = nullptr; }
     bool areComingBack() const { return formerFrontWindow != nullptr; }
-    void putInFrontOfReturningWindows (juce::Component& newWindow);
+    void keepInFrontOfReturningWindows (juce::Component& newWindow);
 
 private:
     std::set<Window> windows;                            // as the window manager told it last

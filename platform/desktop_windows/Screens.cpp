@@ -34,12 +34,12 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
     return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
 }
 
-// Converts an area to pixels. A desktop that enlarges everything counts in units of several pixels, and is `desktopWidth` of these wide.
-static juce::Rectangle<int> toPixels (juce::Rectangle<double> area, double desktopWidth)
+// Converts an area from the desktop's units to pixels. If the desktop enlarges everything, a unit is more than one pixel.
+static juce::Rectangle<int> toPixels (juce::Rectangle<double> area, double desktopWidthInUnits)
 {
     XWindowAttributes sizeInPixels {};
     XGetWindowAttributes (getDisplay(), DefaultRootWindow (getDisplay()), &sizeInPixels);
-    const double pixelsPerUnit = desktopWidth > 0 ? std::max (1.0, sizeInPixels.width / desktopWidth) : 1;
+    const double pixelsPerUnit = desktopWidthInUnits > 0 ? std::max (1.0, sizeInPixels.width / desktopWidthInUnits) : 1;
     return (area * pixelsPerUnit).toNearestInt();
 }
 
@@ -57,9 +57,9 @@ static juce::Rectangle<int> getFreePixels()
     if (area.size() < 4)
         return {};
     const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble();
-    const auto desktop = getDesktopArea();
-    const bool isPartInPixels = ! desktop.contains (freePart);   // Plasma 5 tells only the part in pixels, so it seems larger than the desktop
-    return isPartInPixels ? freePart.toNearestInt() : toPixels (freePart, desktop.getWidth());
+    const auto desktopInUnits = getDesktopArea();        // a unit is several pixels if the desktop enlarges everything
+    const bool isPartInPixels = ! desktopInUnits.contains (freePart);    // Plasma 5 tells the free part in pixels: more than the desktop has units
+    return isPartInPixels ? freePart.toNearestInt() : toPixels (freePart, desktopInUnits.getWidth());
 }
 
 // The part of the main screen that the desktop's panels leave free.

@@ -27,7 +27,7 @@ static bool isOpenPopUp (Window window) { return findPeer (window) != nullptr &&
 static bool isOnWayland() { return std::getenv ("WAYLAND_DISPLAY") != nullptr; }
 static bool doesDesktopMissFocus() { return getActiveWindow() == Window { 0 }; }
 
-// Gives the keyboard to a window. X ignores this if another window has got the keyboard after the given time.
+// Gives the keyboard to a window. X refuses if another window has got the keyboard after `time`. With CurrentTime, X never refuses.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     const auto* peer = findPeer (window);
@@ -35,8 +35,8 @@ void WindowKeys::giveFocus (Window window, int revert, Time time)
         return;
     if (time != CurrentTime)
         lastFocusTime = time;
-    else if (! isOpenPopUp (window))                     // menus and call-outs always get the keyboard
-        time = lastFocusTime;                            // so that a window that has opened since then keeps the keyboard
+    else if (! isOpenPopUp (window))                     // menus and call-outs get the keyboard in any case
+        time = lastFocusTime;                            // X refuses if another window has got the keyboard since then
     XSetInputFocus (getDisplay(), findKeyReceiver (window), revert, time);
 }
 
@@ -47,7 +47,7 @@ void WindowKeys::giveFocusBack (Window callOut, Window opener)
         giveFocus (opener, RevertToParent, lastPress);
 }
 
-// Gives the keyboard to a call-out once more, by way of its opener, if a Wayland desktop has missed that the call-out has it.
+// A Wayland desktop may miss that a call-out has got the keyboard. Then this gives it to the call-out's opener, and at once to the call-out again.
 void WindowKeys::ensureCallOutGetsKeys (Window opener)
 {
     if (opener == 0 || ! isOnWayland() || ! doesDesktopMissFocus())
@@ -55,7 +55,7 @@ void WindowKeys::ensureCallOutGetsKeys (Window opener)
     const auto callOut = getFocused();
     if (! isOpenPopUp (callOut) || callOut == latestRefocusedCallOut)
         return;
-    latestRefocusedCallOut = callOut;                    // the next lines lead here again, perhaps without end
+    latestRefocusedCallOut = callOut;                    // only once for each call-out: the next two lines make the program call this function again
     XSetInputFocus (getDisplay(), opener, RevertToParent, CurrentTime);
     XSetInputFocus (getDisplay(), callOut, RevertToParent, CurrentTime);
 }
@@ -86,19 +86,19 @@ static juce::ComponentPeer& findWindowInUse (juce::ComponentPeer& dialog, Window
     return belongsToDialog ? *lastUsedPeer : dialog;
 }
 
-// A window has got the keyboard. If a dialog blocks the window, the dialog gets it instead, or lastUsedWindow if that belongs to the dialog.
+// A window has got the keyboard. If a dialog must be answered first, the keyboard goes on to the dialog, or to a window opened from the dialog.
 static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
 {
     auto* blockingDialog = window.getComponent().isCurrentlyBlockedByAnotherModalComponent() ? findWaitingDialog() : nullptr;
     if (blockingDialog == nullptr)
         WindowKeys::giveKeysToComponent (window);
-    else if (window.isFocused())                         // it may have lost the keyboard by now
+    else if (window.isFocused())                         // the user may have gone on to another window by now
         findWindowInUse (*blockingDialog, lastUsedWindow).grabFocus();
 }
 
 static void callWhenToolkitIsDone (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
 
-// A window has got the keyboard. Takes the keys from a web page in it, and gives them to a component, or to a dialog that blocks the window.
+// A window has got the keyboard. A web page in the window must not get its keys. If a dialog must be answered first, the keyboard goes on to that.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
     if (doesPageGetKeys (window))
@@ -106,7 +106,7 @@ void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
     callWhenToolkitIsDone ([window, lastUsedWindow]
     {
         if (auto* peer = findPeer (window))
-            passKeyboardOn (*peer, lastUsedWindow);      // lastUsedWindow gets it if it belongs to that dialog
+            passKeyboardOn (*peer, lastUsedWindow);      // if a dialog must be answered: to it, or to lastUsedWindow if opened from the dialog
     });
 }
 
@@ -126,12 +126,11 @@ void WindowKeys::pageShown (Window window)
 {
     if (! doesPageGetKeys (window))
         return;
-    takeKeysFromPage (window);
-    const bool wasIgnored = doesPageGetKeys (window);    // X ignores a request if the page got the keys after lastFocusTime
-    if (! wasIgnored)
+    takeKeysFromPage (window);                           // X ignores this if the page has got the keys after lastFocusTime
+    if (! doesPageGetKeys (window))
         return;
-    lastFocusTime = getServerTime();
-    if (doesPageGetKeys (window))                        // another window may have got them meanwhile
+    lastFocusTime = getServerTime();                     // the present time, with which X accepts the second try
+    if (doesPageGetKeys (window))                        // another window may have got the keys while getServerTime() waited
         takeKeysFromPage (window);
 }
 
@@ -140,7 +139,7 @@ static bool isReturn (KeySym symbol) { return symbol == XK_Return || symbol == X
 static bool isUserInText() { return dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr; }
 
 // Tells the toolkit which of Shift, Ctrl and Alt are held, because it misses the release of a key in another window, as after Alt+Tab.
-// When Return or Escape ends a text, none counts as held: somebody who types fast may still hold Shift from the last letter.
+// When Return or Escape ends a text, none counts as held: a fast typist may still hold Shift, and the toolkit ignores Return with Shift.
 void WindowKeys::updateModifiers (const XKeyEvent& press)
 {
     using Keys = juce::ModifierKeys;
@@ -153,10 +152,10 @@ void WindowKeys::updateModifiers (const XKeyEvent& press)
 }
 
 // Whether a key comes from the input method: a text, which has no key code, or a key that it hasn't used and gives back with its old time.
-static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& lastKey)
+static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& latestKeyOfUser)
 {
     constexpr int32_t greatestAge = 5000;                // milliseconds; the input method gives keys back sooner
-    const auto age = static_cast<int32_t> (lastKey.time - key.time);
+    const auto age = static_cast<int32_t> (latestKeyOfUser.time - key.time);     // negative: the user has pressed or released the key just now
     const bool isText = key.keycode == 0, isGivenBack = age >= 0 && age < greatestAge;
     return isText || isGivenBack;
 }
@@ -190,7 +189,7 @@ void WindowKeys::noteKey (const XKeyEvent& key)
     if (isFromInputMethod (key, latest))                 // such a key has an old time, and doesn't show what the user holds down
         return;
     latest = key;
-    // While a key is held down, X reports again and again that it was released, and pressed at the same moment.
+    // X reports a held key again and again as released and pressed at the same moment. A first press has another time than the last release.
     isHeldDown = latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
 }
 
@@ -205,7 +204,7 @@ bool WindowKeys::repeatsCommand (const XEvent& event) const
     return isCommandPending && isCommand (symbol);
 }
 
-// Notes a key that the toolkit will handle. Until a command, such as pressing a button, is done, further ones are ignored as repeated by mistake.
+// Notes whether the toolkit is about to carry out a command, such as pressing a button. Until that is done, repeatsCommand() rejects further ones.
 void WindowKeys::willHandle (const XKeyEvent& press)
 {
     const auto symbol = getSymbol (press);

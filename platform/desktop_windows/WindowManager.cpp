@@ -217,7 +217,7 @@ void bringForward (Window window)
     XFlush (getDisplay());
 }
 
-void putAbove (Window window, Window other)
+void putDirectlyAbove (Window window, Window other)
 {
     XWindowChanges place { .sibling = other, .stack_mode = Above };
     XReconfigureWMWindow (getDisplay(), window, DefaultScreen (getDisplay()), CWSibling | CWStackMode, &place);

@@ -38,6 +38,6 @@ void activate (Window window);                           // it comes forward wit
 void preventFocusStealing (Window openingWindow, Time lastPress);                // `lastPress` lacks presses in web pages, so it isn't always told
 void letTakeKeyboard (Window window);                    // once it is open: the user decides which window has the keyboard
 void bringForward (Window window);                       // some window managers give it the keyboard, too
-void putAbove (Window window, Window other);             // which leaves the keyboard where it is
+void putDirectlyAbove (Window window, Window other);     // which leaves the keyboard where it is
 
 }

@@ -18,7 +18,7 @@ TEST_F (ShellTest, CustomerServiceAsksTheUserOnceAtATime)
     int asked = 0, started = 0, invited = 0;
     juce::String demonstrated;
     auto& sessions = getRemoteSessions();
-    sessions.isAssistanceRunning = [] { return false; };
+    sessions.isControlRunning = [] { return false; };
     sessions.askConsent = [&]
     {
         ++asked;
@@ -26,7 +26,7 @@ TEST_F (ShellTest, CustomerServiceAsksTheUserOnceAtATime)
         runMessageLoop (200);
         return true;
     };
-    sessions.startAssistance = [&] (const RoomLogin& room, auto onReady)
+    sessions.startControl = [&] (const RoomLogin& room, auto onReady)
     {
         EXPECT_TRUE (room.roomId.isNotEmpty() && room.token.isNotEmpty());
         ++started;
@@ -75,7 +75,7 @@ TEST_F (ShellTest, RequestsDuringAQuestionGoToTheRightUser)
     juce::StringArray steps;
     auto& sessions = getRemoteSessions();
     RemoteRequests requests;
-    sessions.isAssistanceRunning = [] { return false; };
+    sessions.isControlRunning = [] { return false; };
     sessions.askInvitation = [&]
     {
         steps.add ("invited");
@@ -96,7 +96,7 @@ TEST_F (ShellTest, RequestsDuringAQuestionGoToTheRightUser)
         runMessageLoop (200);
         return true;
     };
-    sessions.startAssistance = [&] (const RoomLogin&, auto) { steps.add ("started"); };
+    sessions.startControl = [&] (const RoomLogin&, auto) { steps.add ("started"); };
 
     requests.followUser();
     runMessageLoop (100);

@@ -3,7 +3,7 @@
 #include <openssl/evp.h>
 
 // Customer service keeps an offer of help under the MD5 digest of the user's phone number. Empty: no number.
-juce::String getAssistanceKey (const juce::String& phone)
+juce::String getPhoneDigest (const juce::String& phone)
 {
     const auto number = phone.toStdString();
     unsigned char digest[EVP_MAX_MD_SIZE];

@@ -12,9 +12,9 @@ struct RemoteSessions
     std::function<bool()> askConsent;                    // modal; true: the agent may take over
     // Joins the room and starts the client, which reports its address and session once it is ready.
     std::function<void (const RoomLogin& room,
-                        std::function<void (const juce::String& address, const juce::String& session)> onReady)> startAssistance;
-    std::function<bool()> isAssistanceRunning;           // the agent is there
-    std::function<void()> endAssistance;                 // also while the agent hasn't come yet
+                        std::function<void (const juce::String& address, const juce::String& session)> onReady)> startControl;
+    std::function<bool()> isControlRunning;              // the agent is there
+    std::function<void()> endControl;                    // also while the agent hasn't come yet
 
     std::function<bool()> askInvitation;                 // modal; true: enter the demonstration
     std::function<void (const RoomLogin& room)> showDemonstration;
@@ -28,4 +28,4 @@ inline RemoteSessions& getRemoteSessions()
     return sessions;
 }
 
-juce::String getAssistanceKey (const juce::String& phone);                       // under which customer service asks; empty without a number
+juce::String getPhoneDigest (const juce::String& phone);     // under which customer service asks; empty without a number
