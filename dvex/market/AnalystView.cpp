@@ -37,7 +37,7 @@ static std::vector<Period> quartersOf (const std::vector<Report>& reports)
     return quarters;
 }
 
-// Three years have twelve quarterly reports, and every fourth covers its whole year. Collects the results of these years, the newest first.
+// Collects the results of the last three whole years, the newest first. Of the reports on twelve quarters, every fourth covers a whole year.
 static std::vector<Period> yearsOf (const std::vector<Report>& reports)
 {
     std::vector<Period> years;

@@ -299,12 +299,12 @@ private:
         }
     }
 
-    // Tells how the profit changed in the period before the latest one. If the latest one is the year 2025, that is the change from 2023 to 2024.
+    // Compares the profit of the period before the latest one with a year earlier. In a paper on the year 2025, this compares 2024 with 2023.
     void describeProfitOfPeriodBefore()
     {
         const auto yearEarlier = company.isReportAnnual() ? yearText (company.latest().year - 2) : samePeriodLastYear;
-        const auto result = periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" : "";  // without a percentage, names both sums
-        setText ("moveBefore", result + profitMove (periodBefore(), yearEarlier));       // "同比增长5.00%", or "净利润2.00亿元，上年同期为净亏损1.25亿元"
+        const auto change = profitMove (periodBefore(), yearEarlier);    // "同比增长5.00%", or between a loss and a profit "2023年为净亏损1.25亿元"
+        setText ("moveBefore", periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" + change : change);       // "净利润2.00亿元，2023年为…"
     }
 
     // Describes the net margin: how much of the income is left as profit, and whether that has changed since the year before.
@@ -704,7 +704,7 @@ private:
         return true;
     }
 
-    // A copy of what the paper can tell, with flags for sentences on a topic: one for the topic itself, and one for each group that contains it.
+    // Copies `facts`, and sets flags for a topic in the copy: one for the topic itself, and one for each group of topics that contains it.
     ArticleFacts factsAbout (Topic topic) const
     {
         auto result = facts;
@@ -784,7 +784,7 @@ private:
             explainNewRating (companyBefore);
     }
 
-    // Compares the company now and at its last research paper. What brought it more points while it was rated higher explains the new rating.
+    // Explains why a company is rated higher or lower than in its last research paper. A rating adds up points for growth, price and reports.
     void explainNewRating (const AnalystView& companyBefore)
     {
         const bool isHigher = company.rating() > companyBefore.rating();

@@ -107,7 +107,7 @@ void addTablesAndChart (const Exchange& exchange, const Article& article, const 
     const auto reports = exchange.figures().reports (article.code, article.time, reportsOfThreeYears + reportBefore);
     facts.show ("quarters", resultsByQuarter (company, reports));
     facts.show ("years", resultsByYear (company, reports));
-    if (company.industry != nullptr && ! company.hasLossAndProfit())     // with a loss and a profit, the ratio of price to profit says little
+    if (company.industry != nullptr && ! company.hasLossAndProfit())     // price / profit says little if a profit follows a loss, or a loss a profit
         if (auto ratios = chartOfRatios (exchange, article, *company.industry))
             facts.show ("ratios", std::move (*ratios));
 }

@@ -126,7 +126,7 @@ uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t midnight)
     return hasNewsOnFixedDaysOnly (share.code) ? numberOfFixedNotice (day) : numberOfArticle (share, formalityInterval, day);
 }
 
-// Finds the last day before `midnight` with an article on a share, or 0. Each of the intervals has one possible day, and often no article at all.
+// Finds the last day before `midnight` with an article on a share, or 0. Time is divided into intervals, with at most one article in each.
 static int64_t lastDayWithArticle (int64_t midnight, const Interval& intervals, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
 {
     const auto shareHash = hashText (share.code), today = calendarDayOf (midnight);

@@ -66,7 +66,7 @@ std::shared_ptr<const DayByMinute> BlockDays::yesterdayByMinute (int indexOrSect
 {
     if (day != presentDay - 1)
         return nullptr;
-    const auto yesterday = finishedDay (day);            // has shares, indices and sectors of its own, apart from today's
+    const auto yesterday = finishedDay (day);            // its `blocks` are the indices and sectors
     constexpr bool withHighAndLow = true;
     return std::make_shared<const DayByMinute> (DayByMinute {
         .total = yesterday->blocks.snapshot (indexOrSector, day, wholeDay, ShareDays::withFlows, withHighAndLow),
@@ -93,7 +93,7 @@ bool BlockDays::isUpToDate (const State& state, int day) const { return state.da
 static void addValueAndDividends (DayFacts::Past& sum, auto day, double weight) { sum.value += day.value; sum.dividends += day.dividends * weight; }
 
 // What all companies of an index or a sector were worth on some days before, and the average of the dividends that they have paid up to today.
-struct FormerValues { double dividends = 0; DayFacts::Past yesterday, threeDaysAgo, fiveDaysAgo; };
+struct FormerValues { double dividendsUpToToday = 0; DayFacts::Past yesterday, threeDaysAgo, fiveDaysAgo; };
 
 static bool isListed (const DayFacts& share) { return share.bar.previousClose != 0; }
 
@@ -114,7 +114,7 @@ void BlockDays::findMembers (State& state, int indexOrSector) const
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Adds up what the companies of an index or a sector were worth on three former days, and averages their dividends: large companies weigh more.
+// Adds up what the members of an index or a sector were worth on three former days, and averages their dividends up to each of these days and today.
 FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 {
     const double valueOfAll = usualValueOf (indexOrSector);
@@ -123,7 +123,7 @@ FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
     {
         const auto company = shareDays.facts (shareOf (number), day);
         const double dividendWeight = shareOf (number).usualValue() / valueOfAll;
-        sums.dividends += company.dividends * dividendWeight;
+        sums.dividendsUpToToday += company.dividends * dividendWeight;
         addValueAndDividends (sums.yesterday, company.past[0], dividendWeight);
         addValueAndDividends (sums.threeDaysAgo, company.past[1], dividendWeight);
         addValueAndDividends (sums.fiveDaysAgo, company.past[2], dividendWeight);
@@ -131,15 +131,15 @@ FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
     return sums;
 }
 
-// Finds the points of an index or a sector on the days before, and by what today's value of its companies is multiplied to get its points.
+// Finds the points of an index or a sector on three former days, and the factor that turns the value of its companies into points today.
 void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
 {
     const auto values = findFormerValues (indexOrSector, day);
-    const double pointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);     // pointsOn() also makes up for dividends
-    state.previousClose = std::max (1, pointsOn (values.yesterday, pointsPerYuan));
-    state.close3Days = pointsOn (values.threeDaysAgo, pointsPerYuan);
-    state.close5Days = pointsOn (values.fiveDaysAgo, pointsPerYuan);
-    state.pointsPerValue = pointsPerValue (indexOrSector, values.dividends);     // for today, with all dividends
+    const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);  // pointsOn() also makes up for dividends
+    state.previousClose = std::max (1, pointsOn (values.yesterday, startingPointsPerYuan));
+    state.close3Days = pointsOn (values.threeDaysAgo, startingPointsPerYuan);
+    state.close5Days = pointsOn (values.fiveDaysAgo, startingPointsPerYuan);
+    state.todaysPointsPerValue = pointsPerValue (indexOrSector, values.dividendsUpToToday);
 }
 
 // Prepares an index or a sector for a day, unless that has been done. After each trade that a user enters by hand, it is done again.
@@ -170,10 +170,10 @@ static void addToEach (auto& sums, const auto& number) { for (auto& sum : sums) 
 // Adds a company whose price is the same all the time: what its shares are worth, and how the price compares with the close of the day before.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& company, int price)
 {
-    for (auto& valuesInMinute : sums.values)             // one value for every three seconds
-        addToEach (valuesInMinute, company.valueOfPriceStep * price);    // of all its shares: `price` is a number of steps
+    for (auto& valuesEveryThreeSeconds : sums.values)    // a list for each minute
+        addToEach (valuesEveryThreeSeconds, company.valueOfPriceStep * price);   // of all its shares: `price` is a number of steps
     addToEach (sums.relativePricesEveryMinute, relativePrice (price, company));
-    addToEach (sums.relativePricesEveryThreeSeconds, relativePrice (price, company));    // an empty list, unless a minute still runs
+    addToEach (sums.relativePricesEveryThreeSeconds, relativePrice (price, company));    // this list is empty, unless `sums` is of the running minute
 }
 
 // How much of a share was traded before a minute.
@@ -185,7 +185,7 @@ static int64_t amountBefore (int endMinute, const PathView& minutes)
     return amount;
 }
 
-// Adds all that was traded of a company on a day to the opening minute. Only this total is known: the minutes of `day` are estimates.
+// Adds all trade of a company on a day to the opening minute, because its time isn't known: of the minutes in `day`, only the sum is true.
 static void addTradeOfDayToOpening (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
@@ -212,7 +212,7 @@ static void addValues (std::array<int64_t, slotsPerMinute>& values, const BlockM
 static void addPrices (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
     int minute = sums.firstMinute;
-    int latestPrice = includesOpening (sums) ? company.previousClose : minutes[minute - 1].last;         // before the first minute to add
+    int latestPrice = minute == 0 ? company.previousClose : minutes[minute - 1].last;    // minute 0 is the first of the day
     for (size_t i = 0; i < sums.values.size(); ++i, ++minute)
     {
         const auto prices = pricesEveryThreeSeconds (minutes, minute, latestPrice);
@@ -225,16 +225,16 @@ static void addPrices (MinuteSums& sums, const BlockMember& company, const PathV
     }
 }
 
-// Adds what was traded of a company in each minute, in shares and in yuan. Only totals are rounded, so that errors don't add up.
+// Adds what was traded of a company in each minute, in shares and in yuan.
 static void addVolumes (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
     int minute = sums.firstMinute;
-    int64_t amountSoFar = amountBefore (minute, minutes);            // rounded totals include the minutes before
+    int64_t amountSinceOpening = amountBefore (minute, minutes);
     for (size_t i = 0; i < sums.volume.size(); ++i, ++minute)
     {
-        const auto yuanBefore = company.units.amountToWholeYuan (amountSoFar);
-        amountSoFar += minutes[minute].amount;
-        sums.amount[i] += company.units.amountToWholeYuan (amountSoFar) - yuanBefore;
+        const auto yuanBefore = company.units.amountToWholeYuan (amountSinceOpening);
+        amountSinceOpening += minutes[minute].amount;
+        sums.amount[i] += company.units.amountToWholeYuan (amountSinceOpening) - yuanBefore;     // if each minute were rounded, errors would add up
         sums.volume[i] += company.units.lotsToShares (minutes[minute].lots);
     }
 }
@@ -322,9 +322,10 @@ void BlockDays::findFlows (State& state, int day, int minuteCount) const
     const auto firstNewMinute = static_cast<int> (state.flows.size());
     if (firstNewMinute >= minuteCount)
         return;
-    const std::vector<Flows> zeroInEachNewMinute (static_cast<size_t> (minuteCount - firstNewMinute));   // sumUp() adds all companies to a copy
+    const std::vector<Flows> zeroInEachNewMinute (static_cast<size_t> (minuteCount - firstNewMinute));
     const auto addCompany = [&] (std::vector<Flows>& minutes, const BlockMember& company) { addFlows (minutes, company, day, firstNewMinute); };
-    std::ranges::copy (sumUp (state.members, zeroInEachNewMinute, addCompany), std::back_inserter (state.flows));
+    const auto newFlows = sumUp (state.members, zeroInEachNewMinute, addCompany);        // begins with these zeros; addCompany adds each member
+    std::ranges::copy (newFlows, std::back_inserter (state.flows));
 }
 
 // The money that has flowed into and out of an index or a sector by the end of each minute.
@@ -345,8 +346,8 @@ void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& compan
     const auto& share = shareOf (company.share);
     if (! company.traded || ! share.hasKnownInvestors())
         return;
-    const bool hasSingleTotal = minutes.size() == 1 || company.hasOnlyWholeDays;         // the total of a whole day counts in all minutes
-    if (! hasSingleTotal)
+    const bool isOneTotalEnough = minutes.size() == 1 || company.hasOnlyWholeDays;       // without known minutes, the day's total counts in each
+    if (! isOneTotalEnough)
         return addFlowsByMinute (minutes, company, day, firstMinute);
 
     const Progress end { .minute = firstMinute + static_cast<int> (minutes.size()) };
@@ -418,7 +419,7 @@ BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
     if (state.simulatedMinute != now.minute)
     {
-        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));   // up to its end, so that once is enough
+        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));   // the whole minute: later calls need more of it
         state.simulatedMinute = now.minute;
     }
     const auto priceCountSoFar = static_cast<size_t> (now.threeSecondSlots);
@@ -626,7 +627,7 @@ void BlockDays::prepareDay (int indexOrSector, int day, Progress now, unsigned w
     constexpr size_t worthSeveralThreads = 500;
     const int latestPreparedDay = state.preparedDay.exchange (day);      // set at once, so that no other thread does the same work
     if (day != latestPreparedDay && members.size() > worthSeveralThreads)
-        parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, wantedFigures); });
+        parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, wantedFigures); });    // only fills a cache
     std::lock_guard lock (state.mutex);
     beginDay (state, indexOrSector, day);                // returns at once if nothing has changed
 }
@@ -664,7 +665,7 @@ void BlockDays::setPoints (MemberSums& members, int indexOrSector) const
     snapshot.fiveMinutesAgo = state.pointsOf (members.valueFiveMinutesAgo);
 }
 
-// Adds up what the members of an index or a sector do at one moment of a day. If a file has bars of the index itself, its points come from there.
+// Adds up what the members of an index or a sector do at one moment of a day. An index from a file has no minutes: its whole day counts.
 BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const
 {
     prepareDay (indexOrSector, day, now, wantedFigures);

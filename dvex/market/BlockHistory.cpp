@@ -122,10 +122,10 @@ static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& 
 {
     if (model.isFromFile (share))
         return fillGaps (allBarsInFile (model, share, presentDay), first, last);
-    const int listedDay = model.listedDay (share);
+    const int listedDay = model.listedDay (share), lastNeededDay = std::max (last, listedDay);   // the bar of `listedDay` tells the price before it
     if (listedDay <= first)
         return model.days (share, first, last, content);
-    return fillGaps (model.days (share, first, std::max (last, listedDay), content), first, last);       // the listed day tells the price before
+    return fillGaps (model.days (share, first, lastNeededDay, content), first, last);
 }
 
 // The number of a company's shares on each of some days in a row. Dividends may be paid in new shares.
@@ -141,20 +141,20 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
 // Adds a company's value and trade on each day. Dividends are averaged over all companies: `weight` is this one's part in the average.
 static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double weight, int presentDay, DailyModel::Content content)
 {
+    const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
+    const auto [shareCountFactor, earlierDividends] = model.capitalChange (share, sums.firstDay - 1);    // since the beginning of 2024
+    sums.earlierDividends += weight * earlierDividends;
+    for (const auto& dividend : dividends)
+        sums.on (dividend.day).dividends += weight * dividend.yield;
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
-    const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);  // in money or in new shares
-    const auto earlierChange = model.capitalChange (share, sums.firstDay - 1);           // from the beginning of 2024 to the day before the first
-    const double earlierShareCount = share.circulatingShares * earlierChange.shareFactor;        // `circulatingShares`: when 2024 began
-    const auto shareCounts = countShares (earlierShareCount, dividends, sums.firstDay, bars.size());
+    const double earlierShareCount = share.circulatingShares * shareCountFactor;         // `circulatingShares`: when 2024 began
+    const auto shareCounts = countShares (earlierShareCount, dividends, sums.firstDay, bars.size());     // some dividends are paid in new shares
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
         if (content == DailyModel::Content::wholeBars && bars[i].traded)
             sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
-    sums.earlierDividends += weight * earlierChange.dividends;
-    for (const auto& dividend : dividends)
-        sums.on (dividend.day).dividends += weight * dividend.yield;
 }
 
 // Adds up what the companies of an index or a sector were worth on each day and what was traded of their shares, and averages their dividends.
@@ -233,7 +233,7 @@ std::vector<BlockDay> BlockDays::makeDays (int indexOrSector, int first, int las
 {
     auto sums = sumUpDays (indexOrSector, first, last, presentDay, content);
     const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
-    setPointsPerYuan (sums, startingPointsPerYuan);      // in `sums`, for each day. Dividends lower the companies' value, but not the points
+    setPointsPerYuan (sums, startingPointsPerYuan);      // more points after each dividend, as the companies are then worth less
     std::vector<BlockDay> days;
     for (int day = first; day <= last; ++day)
         days.push_back (makeDay (day, sums.on (day), presentDay));
@@ -316,7 +316,7 @@ std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<
 struct ValueRange
 {
     int64_t lowest, highest;
-    bool mayBeExceededIn (const MinuteValue& minute) const { return minute.lowestPossible < lowest || minute.highestPossible > highest; }
+    bool mayBeWidenedBy (const MinuteValue& minute) const { return minute.lowestPossible < lowest || minute.highestPossible > highest; }
     void include (int64_t value)
     {
         lowest = std::min (lowest, value);
@@ -333,7 +333,7 @@ ValueRange findValueRange (const std::vector<CompanyDay>& companies)
     for (const auto& value : values)
         range.include (value.atEnd);
     for (int minute = firstMinuteAfterAuction; minute < tradingMinutesPerDay; ++minute)          // the first minute, an auction, has only one price
-        if (range.mayBeExceededIn (values[static_cast<size_t> (minute)]))        // at a moment before the end of the minute
+        if (range.mayBeWidenedBy (values[static_cast<size_t> (minute)]))         // other minutes needn't be looked at more closely
             for (const int64_t value : valuesDuring (minute, companies))
                 range.include (value);
     return range;
@@ -346,8 +346,8 @@ static CompanyDay findCompanyDay (const DailyModel& model, const ShareDays& shar
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();         // from `day` to `day`: only one
     const auto changeSince2024 = model.capitalChange (share, day);
     const double shareCount = std::floor (share.circulatingShares * changeSince2024.shareFactor);        // `circulatingShares`: when 2024 began
-    return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valuePerPriceStep (shareCount, bar.units),   // units: size of steps
-             .previousClose = bar.previousClose, .dividends = weight * changeSince2024.dividends };
+    const auto valueOfPriceStep = valuePerPriceStep (shareCount, bar.units);     // what all shares gain if the price rises by its smallest step
+    return { shareDays.minutesOfDay (share, bar), valueOfPriceStep, bar.previousClose, weight * changeSince2024.dividends };
 }
 
 // Finds how the shares of each company in an index or a sector were traded on a day, as known on `presentDay`.
@@ -458,10 +458,9 @@ void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSecto
         return;
     const auto companies = largestCompanies (indexOrSector, companyCount);
     const int firstDay = daysToEstimate.front().bar.day;
-    const auto addValues = [&] (std::vector<MinuteValues>& sums, int company) { addValuesByMinute (shareOf (company), firstDay, presentDay, sums); };
-    const std::vector<MinuteValues> zeroOnEachDay (daysToEstimate.size());
-    const bool isMuchWork = needsSeveralThreads (companies.size() * daysToEstimate.size());
-    const auto valuesOnEachDay = sumUp (companies, zeroOnEachDay, addValues, isMuchWork);        // of all companies together, minute by minute
+    const std::vector<MinuteValues> zeroOnEachDay (daysToEstimate.size());       // the values of all companies are added to this, minute by minute
+    const auto addCompany = [&] (std::vector<MinuteValues>& sums, int company) { addValuesByMinute (shareOf (company), firstDay, presentDay, sums); };
+    const auto valuesOnEachDay = sumUp (companies, zeroOnEachDay, addCompany, needsSeveralThreads (companies.size() * daysToEstimate.size()));
     for (size_t i = 0; i < daysToEstimate.size(); ++i)
         estimateHighAndLow (daysToEstimate[i].bar, valuesOnEachDay[i]);
 }
@@ -477,7 +476,7 @@ static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> 
 // Finds how high and how low an index or a sector went: on old days by its largest companies, on newer ones by all, on the newest exactly.
 void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const
 {
-    const size_t numAllCompanies = directory.memberShares (indexOrSector).size();
+    const size_t numAllCompanies = directory.memberShares (indexOrSector).size();        // many companies take long: then only a few days are exact
     const int firstOldDay = presentDay - numEstimatedDays, firstNewerDay = presentDay - numRecentDays (numAllCompanies);
     const int firstNewestDay = presentDay - numExactDays (numAllCompanies);
     estimateHighsAndLows (daysBetween (firstOldDay, firstNewerDay, days), indexOrSector, numLargestCompanies, presentDay);
@@ -516,7 +515,7 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, i
 {
     std::lock_guard lock (state.historyMutex);
     const int dayBefore = std::max (earliestDay, first - 1);             // needed for the bar of `first`, which includes the close before
-    if (! state.hasHistory ({ presentDay, shareDays.manualTradeCount() }))
+    if (! state.hasHistory ({ presentDay, shareDays.manualTradeCount() }))       // there is none, or a new day or a user's trade has made it outdated
         makeHistory (state, indexOrSector, dayBefore, presentDay);
     else if (state.history.front().bar.day > dayBefore)
         extendHistory (state, indexOrSector, dayBefore, presentDay);
@@ -524,15 +523,15 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, i
     return { daysUntilYesterday.begin(), daysUntilYesterday.end() };
 }
 
-// The daily bars of an index or a sector from `first` to yesterday, with the highest and lowest points of `exactDays`.
+// The daily bars of an index or a sector from `first` to yesterday. Finds the highest and lowest points of `exactDays`, and keeps them in `state`.
 std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
     std::lock_guard exactDaysLock (state.exactDaysMutex);                // finding exact points takes long: no two threads do it at once
-    const State::HistoryVersion versionOfCopy { presentDay, shareDays.manualTradeCount() };
+    const State::HistoryVersion versionBefore { presentDay, shareDays.manualTradeCount() };
     auto days = historyFrom (state, indexOrSector, first, presentDay);   // a copy of the last days in `state.history`
     completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);      // finds highest and lowest points
     std::lock_guard historyLock (state.historyMutex);
-    if (state.hasHistory (versionOfCopy) && state.history.size() >= days.size()) // otherwise another thread has made a new history meanwhile
+    if (state.hasHistory (versionBefore) && state.history.size() >= days.size()) // otherwise another thread has made a new history meanwhile
         std::ranges::copy_backward (days, state.history.end());                  // puts the completed days into the history, for later calls
     return days;
 }
@@ -555,10 +554,10 @@ std::vector<BlockDay> BlockDays::days (int indexOrSector, int first, int present
 // How much an index or a sector rose on each day from `first` to `last`: 0.01 is one percent.
 std::vector<double> BlockDays::changes (int indexOrSector, int first, int last) const
 {
-    const int dayBefore = first - 1, dayAfter = last + 1;                // makeDays makes the bars as they are known on `dayAfter`
+    const int dayBefore = first - 1, dayAfter = last + 1;                // makeDays makes bars from `dayBefore` to `last`, as known on `dayAfter`
     std::vector<double> changes;
     for (const auto& day : makeDays (indexOrSector, dayBefore, last, dayAfter, DailyModel::Content::closesOnly))
-        if (day.bar.day >= first)
+        if (day.bar.day >= first)                        // the day before was only needed for its close
             changes.push_back (day.bar.change());
     return changes;
 }

@@ -112,7 +112,7 @@ struct BlockDays::State
 
     int day = -1;
     int previousClose = 0;
-    double pointsPerValue = 0;            // of the members' weighted prices
+    double todaysPointsPerValue = 0;      // of all members together
     double close3Days = 0, close5Days = 0;
     std::atomic<int> preparedDay { -1 };
     unsigned manualTradeCount = 0;
@@ -123,7 +123,7 @@ struct BlockDays::State
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
     void startAgain (int newDay, unsigned newManualTradeCount);
-    int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
+    int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * todaysPointsPerValue + 0.5); }
     int equalWeightPoints (int64_t sumOfRelativePrices) const;
     BlockMinute pointsInMinute (std::span<const int64_t> values) const;
     BlockMinute makeMinute (const MinuteSums& sums, size_t i) const;

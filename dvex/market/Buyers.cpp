@@ -349,7 +349,7 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
 // The times when a share moved unusually far away from its index within two or three days. Without a code, those of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code) const
 {
-    constexpr int daysBefore = 12;                       // no day belongs to two swings: where one begins depends on those before it
+    constexpr int daysBefore = 12;                       // searched, too: each swing begins after the last one. Swings on these days are erased below
     const int first = std::max (0, firstTradingDayFrom (firstMidnight) - daysBefore), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
     const auto addShare = [&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); };
@@ -447,8 +447,8 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
 // Adds what a seat (a broker's branch) spent on a share. Users can search for seats with success in the short or medium term, which is made up.
 static void addSeat (const ShareWithSeats::Seat& seat, int day, Purchase& sum)
 {
-    constexpr int daysOfSuccess = 60;
-    const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (day / daysOfSuccess));
+    constexpr int daysBetweenDraws = 60;                 // then it is drawn anew whether a seat has success
+    const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (day / daysBetweenDraws));
     const bool hasShortTermSuccess = bits % 8 == 0, hasMediumTermSuccess = (bits >> 8) % 8 == 0;
     sum.money += seat.money;
     sum.meetsFirstSearchCondition |= hasShortTermSuccess;
@@ -464,8 +464,8 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
     for (const auto& seat : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), Side::buyers))
         if (seat.money > 0)
             addSeat (seat, bar.day, sum);
-    if (isExampleForUsers (model, share, bar.day))       // users find it when they search for success in the short or in the medium term
-        sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;
+    if (isExampleForUsers (model, share, bar.day))       // users find it with both search conditions
+        sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;   // buyers with success in the short term, and in the medium term
     return sum;
 }
 
@@ -490,7 +490,7 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     Purchase sum { .day = midnightOf (bar.day) };
     for (const auto& purchase : purchases)
         sum.money += purchase.shares * purchase.price;
-    // Whoever buys on two days in a row is the only buyer, so it is enough to look at the first purchase.
+    // Purchases are made up so that either one executive buys on several days, or several on one day: the first purchase tells enough.
     sum.meetsFirstSearchCondition = hasExecutiveBoughtOnDay (purchases.front().name, model, share, bar.day - 1);
     sum.meetsSecondSearchCondition = purchases.size() > 1;               // by several executives
     return sum;
@@ -537,7 +537,7 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstMidnight, int6
 {
     constexpr int firstDayWithPurchases = 2;             // the two days before are left out, as they have no history to compare with
     const int first = std::max (firstDayWithPurchases, firstTradingDayFrom (firstMidnight)), last = tradingDayNumber (lastMidnight);
-    if (kind == Buyer::brokers)                          // their trade is published if a share moved unlike its index
+    if (kind == Buyer::brokers)                          // whether their trade was published depends on how a share moved compared with its index
         cacheIndexChanges (first, last);
     const auto addShare = [&] (const Share& share, std::vector<Purchase>& found) { addPurchases (kind, share, first, last, time, found); };
     return searchAllShares<Purchase> (directory.shares(), addShare);
@@ -558,13 +558,13 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
     return sums;
 }
 
-// Brokers' success in the short term (first condition) only counts on the newest day; in the medium term (second), also before. Removes the rest.
+// Removes purchases before the newest day, unless the broker had success in the medium term, which is users' second search condition.
 static void removeOldPurchasesByUnsuccessfulBrokers (std::vector<Purchase>& purchases, int64_t newestDay)
 {
     std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondSearchCondition; });
     for (auto& purchase : purchases)
         if (purchase.day != newestDay)
-            purchase.meetsFirstSearchCondition = false;
+            purchase.meetsFirstSearchCondition = false;  // success in the short term, which only counts on the newest day
 }
 
 // The shares that one kind of buyer bought lately, each with the sum of its purchases. Brokers' branches are called seats.
