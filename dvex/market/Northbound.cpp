@@ -26,7 +26,7 @@ double makeUpTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
 {
     const double usualPart = 0.08 + 0.06 * randomFraction (seedOfDay);
     const auto seedOfMinute = randomBits (seedOfDay, static_cast<uint64_t> (minute.time));
-    const double luck = 0.8 + 0.4 * randomFraction (randomBits (seedOfMinute));
+    const double luck = 0.8 + 0.4 * randomFraction (randomBits (seedOfMinute));  // a new number: `seedOfMinute` itself already changes the optimism
     return std::floor (usualPart * minute.amount * luck);
 }
 
@@ -94,7 +94,7 @@ double volumeRatioOf (std::span<const v1::HisQuote> days)
     return static_cast<double> (days.back().volume) / std::max (1.0, averageVolume);
 }
 
-// Scores how much the last of some days speaks for holding shares. Shenzhen's volume gets the same score as Shanghai's.
+// Scores whether the latest of `shanghaiDays` was a good day to hold shares. Shenzhen's volume gets the same score as Shanghai's.
 PositionScores assessLastDay (std::span<const v1::HisQuote> shanghaiDays, double priceEarnings)
 {
     const auto &lastDay = shanghaiDays.back(), &dayBefore = shanghaiDays[shanghaiDays.size() - 2];
@@ -102,7 +102,7 @@ PositionScores assessLastDay (std::span<const v1::HisQuote> shanghaiDays, double
     const double netPurchasesOfFiveDays = sumOf (shanghaiDays.last (5), [] (auto& day) { return mainForceNetOf (day); });  // by large investors
     const int volumeScore = scoreVolume (volumeRatioOf (shanghaiDays), change >= 0);
     return { .trend = scoreTrend (shanghaiDays), .fundamentals = scoreFundamentals (priceEarnings), .sentiment = scoreChange (change),
-             .netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, lastDay.amount),
+             .netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, lastDay.amount),       // as a multiple of one day's trade
              .netOfDay = scoreNetOfDay (mainForceNetOf (lastDay), lastDay.amount), .shanghaiVolume = volumeScore, .shenzhenVolume = volumeScore };
 }
 
@@ -189,7 +189,7 @@ std::vector<PositionWeight> PositionAdvice::weights (size_t count) const
     const bool hasTradeBegun = exchange.now() >= exchange.currentDay() + clock_times::open;
     auto advice = adviceOfPastDays (exchange, hasTradeBegun ? count - 1 : count, quoteNow);  // estimates past price-earnings ratios from today's
     if (hasTradeBegun)
-        advice.push_back ({ .time = startOfFiveMinutes (quoteNow.time), .tenths = advisedTenths (scores()) });   // `scores` changes only then
+        advice.push_back ({ .time = startOfFiveMinutes (quoteNow.time), .tenths = advisedTenths (scores()) });   // scores() changes every 5 minutes
     return advice;
 }
 } // namespace market

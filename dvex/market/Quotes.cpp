@@ -172,9 +172,9 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
         ++slotNumber;
         if (! slot.hasTrade())
             continue;
-        const auto tradesOfDayBefore = estimateTradeCount (bar, totals);
+        const auto tradesBeforeSlot = estimateTradeCount (bar, totals);
         addToTotals (slot.lots, 1, totals);              // 1 slot with trade
-        const auto tradesInSlot = estimateTradeCount (bar, totals) - tradesOfDayBefore;
+        const auto tradesInSlot = estimateTradeCount (bar, totals) - tradesBeforeSlot;
         const auto time = slotTime (midnightOf (bar.day), minute, slotNumber);
         list.push_back ({ code, time, bar.units.priceToYuan (slot.lastPrice), bar.units.lotsToShares (slot.lots), tradesInSlot, isAuction (minute) });
     }
@@ -184,7 +184,7 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress now, int64_t after)
 {
     const int firstMinute = progressAt (midnightOf (bar.day), after).minute;
-    ShareSnapshot totals;                                // of the day so far: `addMinute` estimates the number of trades from them
+    ShareSnapshot totals;                                // since the opening: addMinute() estimates the number of trades from all of the day so far
     for (int minute = 0; minute < firstMinute; ++minute)
         addToTotals (day[minute].lots, day.view().countSlotsWithTrade (minute), totals);
     std::vector<v1::Tick> list;
@@ -209,26 +209,26 @@ int64_t addLotsAndCountBought (int64_t lots, int price, int64_t mostBought, Volu
     return bought;
 }
 
-// Adds trades to the volumes of their prices. A given part of their lots was bought, the others were sold.
+// Adds trades to the volumes of their prices. A part of each trade's lots was bought, beginning with those at its last price. The rest was sold.
 void addTrades (const SlotTrades& trades, PartBought part, VolumesByPrice& volumes)
 {
     int64_t totalLots = 0, totalBought = 0;              // of all trades so far
     for (const auto& trade : trades)
     {
         totalLots += trade.lots;
-        int64_t lotsToBuy = part.bought * totalLots / part.ofLots - totalBought;     // from this trade
-        totalBought += lotsToBuy;
-        lotsToBuy -= addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, lotsToBuy, volumes);
-        lotsToBuy -= addLotsAndCountBought (trade.lotsAtOtherPrice, trade.otherPrice, lotsToBuy, volumes);
-        addLotsAndCountBought (trade.lotsAtThirdPrice, trade.thirdPrice, lotsToBuy, volumes);
+        int64_t boughtLotsLeft = part.bought * totalLots / part.ofLots - totalBought;    // of this trade, not yet added to one of its prices
+        totalBought += boughtLotsLeft;
+        boughtLotsLeft -= addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, boughtLotsLeft, volumes);
+        boughtLotsLeft -= addLotsAndCountBought (trade.lotsAtOtherPrice, trade.otherPrice, boughtLotsLeft, volumes);
+        addLotsAndCountBought (trade.lotsAtThirdPrice, trade.thirdPrice, boughtLotsLeft, volumes);
     }
 }
 
-// Estimates how many lots of a share were bought and sold at each price of a day. Of each trade in a minute, about the same part was bought.
+// Estimates how many lots of a share were traded at each price of a day: bought at a price that a seller asked, or sold at one that a buyer offered.
 VolumesByPrice estimateVolumesByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress progress)
 {
     VolumesByPrice volumes;
-    auto flows = shares.flowCounterAtOpening (share, bar);
+    auto flows = shares.flowCounterAtOpening (share, bar);       // splits the day's purchases and sales over its minutes
     for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
     {
         flows.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
@@ -344,11 +344,11 @@ static double demandAtTime (int time, uint64_t seed)
     return drawDemand (seed, latestValue) * (1 - wayToNext) + drawDemand (seed, latestValue + 1) * wayToNext;
 }
 
-// Makes up how much investors want to trade at a price now (1: as usual). It changes every few seconds, at each price by a clock of its own.
+// Makes up how much investors want to trade at a price now (1: as usual). It changes every 6 to 30 seconds, at other times for each price.
 static double demandAtPrice (int price, const Present& present, uint64_t seedOfShare)
 {
     const auto seedOfPrice = randomBits (seedOfShare, forOrdersAtPrice, static_cast<uint64_t> (price));
-    const int timeOfLatestChange = roundDown (timeOnClockOfPrice (seedOfPrice, present), timeBetweenChanges (seedOfPrice));
+    const int time = timeOnClockOfPrice (seedOfPrice, present), timeOfLatestChange = roundDown (time, timeBetweenChanges (seedOfPrice));
     const double smallDeviation = 0.94 + 0.12 * randomFraction (seedOfPrice, forOrderChanges, static_cast<uint64_t> (timeOfLatestChange));
     return demandAtTime (timeOfLatestChange, seedOfPrice) * smallDeviation;
 }
@@ -368,7 +368,7 @@ static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSna
 {
     if (price == noPrice)
         return 0;
-    const int lotsOfSmallestOrder = unitsPerLot (facts.bar);     // for 100 shares: 1 lot, or 100 if the day is from a file, whose lots are 1 share
+    const int lotsOfSmallestOrder = unitsPerLot (facts.bar);     // 100 shares: 1 lot, or 100 lots of 1 share if the data is from a file
     const double lotsTradedIn15Seconds = facts.lotsPerMinute / 4;
     double lots = std::max (3.0 * lotsOfSmallestOrder, lotsTradedIn15Seconds);
     if (price == today.last && isPriceLimit (price, facts.bar))
@@ -473,7 +473,7 @@ void Quotes::fillShare (const Share& share, const Present& present, const Wanted
     {
         fillTrades (share, facts, today, present, quote);
         if (! share.isBShare())
-            fillFlows (flowsInYuan (today, bar.units), result.flows);
+            fillFlows (flowsInYuan (today, bar.units), result.flows);    // all 0 if `wanted` doesn't include them
     }
     if (today.opened && wanted.orders)
         fillOrders (share, facts, today, present, result.orders);

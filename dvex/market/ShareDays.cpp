@@ -93,9 +93,8 @@ struct ShareDays::State
     ShareSnapshot snapshotAt (Progress now, const PathView& minutes)
     {
         addFinishedMinutes (minutes, now.minute);
-        ShareSnapshot snapshot = finishedMinutes.sums;
+        ShareSnapshot snapshot = finishedMinutes.sums;   // the day's trade and the last price before the running minute
         snapshot.open = openingPrice();
-        snapshot.priceOfWaitingOrder = snapshot.last;    // unless `addRunningMinute` finds an order
         if (now < wholeDay && now.threeSecondSlots > 0)
             addRunningMinute (minutes, now, snapshot);
         snapshot.opened = snapshot.lots > 0;
@@ -131,7 +130,7 @@ struct ShareDays::State
         const auto latest = findLatestTrade (now.minute, tradesSoFar);
         snapshot.lastLots = latest.lots;
         snapshot.lastTime = latest.time;
-        snapshot.priceOfWaitingOrder = findPriceOfWaitingOrder (now.threeSecondSlots, snapshot.last);   // for the next simulated trade
+        snapshot.priceOfWaitingOrder = findPriceOfWaitingOrder (now.threeSecondSlots, snapshot.last);   // users see the next order until it is traded
     }
 
     // Finds the size and the time of the latest trade in a minute, if there was any. The first slot of three seconds has the number 1.
@@ -153,23 +152,24 @@ struct ShareDays::State
     // Makes up how much money large and small orders have moved today so far, and how many lots were bought. Adds both to a snapshot.
     void addFlows (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        for (int minute = flowsToEndOfMinute.nextMinute(); minute <= latestMinute (now); ++minute)   // the rest of the running one is removed below
+        for (int minute = flowsToEndOfMinute.nextMinute(); minute <= latestMinute (now); ++minute)   // adds the running minute as a whole
             flowsToEndOfMinute.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
         snapshot.flows = flowsToEndOfMinute.soFar();
         snapshot.bought = flowsToEndOfMinute.lotsBoughtSoFar();
         if (now < wholeDay)
-            removeRestOfMinute (minutes[now.minute], snapshot);
+            removeRestOfMinute (minutes[now.minute], snapshot);      // the snapshot ends now, within the running minute
     }
 
-    // A snapshot has the money flows and purchases of the whole running minute. This removes the part that is still to come.
+    // Takes the rest of the running minute off a snapshot's money flows and purchases. Its amount and its lots have only the part until now.
     void removeRestOfMinute (const Minute& minute, ShareSnapshot& snapshot) const
     {
         const auto amountOfMinuteSoFar = snapshot.amount - finishedMinutes.sums.amount, lotsOfMinuteSoFar = snapshot.lots - finishedMinutes.sums.lots;
         const auto boughtInWholeMinute = flowsToEndOfMinute.lotsBoughtInLatestMinute();
         snapshot.flows -= flowsToEndOfMinute.ofLatestMinute();
         snapshot.flows += scaledFlows (flowsToEndOfMinute.ofLatestMinute(), amountOfMinuteSoFar, minute.amount);
+        snapshot.bought -= boughtInWholeMinute;
         if (minute.lots > 0)
-            snapshot.bought -= boughtInWholeMinute - boughtInWholeMinute * lotsOfMinuteSoFar / minute.lots;
+            snapshot.bought += boughtInWholeMinute * lotsOfMinuteSoFar / minute.lots;
     }
 
     void forgetKeptMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
@@ -274,8 +274,8 @@ ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& shar
     if (state.hasKept (minuteBefore, last))
         return { .minutes = state.viewOfKeptMinutes() };
     const auto newMinutes = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
-    state.keepMinutesAround (last, newMinutes->view());
-    return { .minutes = newMinutes->view(), .owner = newMinutes };       // keeps all of them in memory: `state` has copied only some
+    state.keepMinutesAround (last, newMinutes->view());  // copies some for the next calls, which mostly ask for minutes near `last`
+    return { .minutes = newMinutes->view(), .owner = newMinutes };       // `state` doesn't keep all new minutes, so the caller must own them
 }
 
 // Copies a share's minutes of the present day, `day`, from `first` to `last`, and the one before. Other threads may replace the originals.
@@ -289,7 +289,7 @@ void ShareDays::copyMinutes (const Share& share, int day, int first, int last, C
     out.copies.assign (&loaded.minutes[minuteBefore], &loaded.minutes[last] + 1);
     out.view = { .minutes = out.copies.data(), .firstMinute = minuteBefore, .seedOfTrades = loaded.minutes.seedOfTrades,
                  .minutesWithManualTrade = loaded.minutes.minutesWithManualTrade };
-    out.ownerOfManualTrades = state.allMinutes;          // keeps `minutesWithManualTrade` in memory
+    out.ownerOfManualTrades = state.allMinutes;          // owns `minutesWithManualTrade`: a day without `allMinutes` has no manual trades
 }
 
 // The change of a company's capital until today (`change`), without the new shares and the dividends after an earlier day.
@@ -299,7 +299,7 @@ static DailyModel::CapitalChange withoutPaymentsAfter (int earlierDay, DailyMode
         if (payment.day > earlierDay)
         {
             change.shareFactor /= 1 + payment.newSharesPerTen / 10.0;
-            change.dividends -= payment.yield;           // both as parts of the price
+            change.dividends -= payment.yield;           // `dividends` adds up yields: each dividend as a part of the price
         }
     return change;
 }
@@ -380,16 +380,16 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
 }
 
 // Adds what the circulating shares of a company were worth one, three and five days ago, and which dividends it had paid by then.
-void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange changeUntilToday,
+void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange changeSince2024,
     const std::vector<DayBar>& days) const
 {
     const auto latestPayments = model.exRights (share, day - std::ranges::max (DayFacts::daysAgo), day);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
         const int earlierDay = day - DayFacts::daysAgo[i];
-        const auto change = withoutPaymentsAfter (earlierDay, changeUntilToday, latestPayments);
-        const double circulatingShares = share.circulatingShares * change.shareFactor;   // `share` has their number at the start of 2024
-        facts.past[i] = { .value = circulatingShares * priceAtEndOf (earlierDay, days), .dividends = change.dividends };
+        const auto changeUntilThen = withoutPaymentsAfter (earlierDay, changeSince2024, latestPayments);
+        const double circulatingShares = share.circulatingShares * changeUntilThen.shareFactor;  // `share` has the number of early 2024
+        facts.past[i] = { .value = circulatingShares * priceAtEndOf (earlierDay, days), .dividends = changeUntilThen.dividends };
     }
 }
 
@@ -440,7 +440,7 @@ void ShareDays::switchToDay (State& state, const Share& share, int day) const
     state.day = day;
     state.forgetKeptMinutes();
     state.facts = findFacts (share, day);
-    const auto& bar = state.facts.bar;                   // the last day of the share's file if its prices come from one that ends before `day`
+    const auto& bar = state.facts.bar;                   // if the prices come from a file that ended before `day`, this is the file's last day
     state.allMinutes = findStoredMinutes (share, bar.day);
     state.flowsAtOpening = flowCounterAtOpening (share, bar);
     state.seedOfFlows = seedOfFlows (share, bar.day);
@@ -532,9 +532,9 @@ static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price,
 {
     auto newBar = oldDay.bar;
     auto newMinutes = oldDay.minutes->addTradeAndUpdateBar (now, price, lots, newBar);
-    const int64_t amount = price * lots, amountOfOtherTrades = newBar.amount - amount;
+    const int64_t amount = price * lots, amountOfOtherTrades = newBar.amount - amount;   // price steps times lots, like all flows
     const bool isPurchase = price >= (*oldDay.minutes)[now.minute].last;
-    auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);  // add up to the other trades' new amount
+    auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);  // the new trade has changed the amounts of later ones
     auto& flowOfTrade = flowOfOrder (newBar.units.amountToYuan (amount), isPurchase, newFlows);  // one of `newFlows`, chosen by the size in yuan
     flowOfTrade += amount;
     return { .bar = newBar, .flows = newFlows, .minutes = std::make_shared<const DayPath> (std::move (newMinutes)) };

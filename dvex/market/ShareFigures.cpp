@@ -14,7 +14,7 @@ namespace market
 namespace
 {
 constexpr int mostDaysOfList = 800, mostYearsOfList = 6;
-constexpr double sharesPerLot = 100, mostLotsOwedPerShare = 4e-6, mostPartBorrowed = 0.002;
+constexpr double sharesPerLot = 100, mostLotsOwedPerShare = 4e-6;
 enum Subject : uint64_t { forMarginLoans = 0xd2, forForecasts = 0xd4, forKindsOfBuyers = 0xd5, forShortSales = 0xda, forMarginTrades = 0xdb };
 
 enum BuyerFlag { funds = 1, privateFunds = 2, foreigners = 4, socialSecurity = 8, insurers = 16, marginBuyers = 512 };
@@ -45,11 +45,11 @@ int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay,
     if (occasion == autumn && random % 2 != 0)
         return never;
     const auto usualDay = usualDayOfForecast (occasion, reportDay, random);
-    // Analysts wait for the next report of a company that may lose money. Earlier forecasts are left out, only that of `weeksLater` is postponed.
-    const auto earliestDay = share.mayLoseSomeYears ? Company::publishedOn (share, yearOf (reportDay), 1) + secondsPerDay : 0;
-    const auto day = occasion == weeksLater ? std::max (usualDay, earliestDay) : usualDay;
+    constexpr int firstQuarter = 1;                      // if a company may lose money, analysts wait for its report on this quarter
+    const auto earliestDay = share.mayLoseSomeYears ? Company::publishedOn (share, yearOf (reportDay), firstQuarter) + secondsPerDay : 0;
+    const auto day = occasion == weeksLater ? std::max (usualDay, earliestDay) : usualDay;       // only this forecast is postponed
     const auto tradingDay = midnightOf (firstTradingDayFrom (day));
-    return tradingDay < earliestDay ? never : tradingDay;
+    return tradingDay < earliestDay ? never : tradingDay;        // any other forecast isn't written if it would come too early
 }
 
 // By what part a profit or loss has grown. Between a profit and a loss, only the sizes are compared.
@@ -101,8 +101,8 @@ std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int fi
     for (const auto& bar : days)
         if (bar.day <= lastFinished)
             addPriceEarnings (share, bar, midnightOf (bar.day), list);
-    // Until today is finished, charts multiply yesterday's ratio by the change of the price. So that ratio must count this morning's reports.
-    if (! list.empty() && days.back().day > lastFinished)
+    // Until today is finished, charts compute its ratio from yesterday's, which must therefore include the reports published this morning.
+    if (! list.empty() && days.back().day > lastFinished)        // `days` ends with today, `list` with yesterday
         if (const double ratioThisMorning = ratioBeforeOpening (share, days.back()); ratioThisMorning != 0)
             list.back().value = ratioThisMorning;
     return list;
@@ -272,7 +272,7 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
 }
 
 // How many shares of a company foreign investors owned at the end of a day, also in percent. This is unknown before the company was listed.
-// `latestCirculatingShares` is the latest number of shares for earlier days, too, as new shares would otherwise look like purchases.
+// All days are computed with the same number of circulating shares, the latest one. Otherwise, new shares would look like purchases.
 DayHolding ShareFigures::holdingOn (const Share& share, int day, double latestCirculatingShares) const
 {
     if (day < model.listedDay (share))
@@ -337,8 +337,8 @@ MarginFigures& MarginFigures::operator+= (const MarginFigures& other)
     return *this;
 }
 
-// The latest 60 days of a share from its first trade on. On a day without trade, investors owe as much for the share as on the day before.
-// What they owe is made up from the date, so a day without trade becomes a copy of the day before, date included, but with nothing traded.
+// The latest 60 days of a share from its first trade on. A day without trade becomes a copy of the day before, but with nothing traded.
+// Even the date is copied: what investors owe for a share is made up from the date, and must stay the same on a day without trade.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int last)
 {
     auto bars = model.days (share, firstDayOf (60, last), last);
@@ -394,12 +394,12 @@ MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vecto
     const double circulatingShares = model.circulatingShares (share, today.day);
     const double owed = sharesOwed (today.day, circulatingShares, model.seedOf (share));
     const double owedBefore = sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
-    const double newDebt = std::max (owed - owedBefore, 0.0), settledDebt = std::max (owedBefore - owed, 0.0);
+    const double soldButNotReturned = std::max (owed - owedBefore, 0.0), returnedFromEarlierSales = std::max (owedBefore - owed, 0.0);
     const double volume = static_cast<double> (today.units.lotsToShares (today.lots));
-    const double mostLots = volume * (mostPartBorrowed / sharesPerLot);
+    const double mostLots = volume * 0.00002;            // 0.2% of all shares traded, in lots of 100
     const double soldAndReturned = std::floor (mostLots * randomFraction (random)) * sharesPerLot;    // whole lots, both on the last day
     return { .shortBalance = std::floor (owed * today.units.priceToYuan (today.close)),
-             .sold = soldAndReturned + newDebt, .covered = soldAndReturned + settledDebt, .volume = volume };
+             .sold = soldAndReturned + soldButNotReturned, .covered = soldAndReturned + returnedFromEarlierSales, .volume = volume };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.

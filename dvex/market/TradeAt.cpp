@@ -92,8 +92,8 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
 // The close before a day, found from that of the day itself: comparable with it in spite of dividends.
 static double closeBefore (const v1::HisQuote& day, double close) { return close * day.previousClose / day.close; }
 
-// Collects up to 60 closing prices. As long as a day isn't over, its latest price is the last of them. A dividend lowers the price of a share,
-// so an earlier close is computed from the close of the next day and the change on that day, which leaves dividends out.
+// Collects up to 60 closing prices. As long as a day isn't over, its latest price is the last of them. A dividend lowers the price of a share.
+// Earlier closes are lowered by as much, so that they can be compared with later ones.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade)
 {
     if (! trade.isDayOver())
@@ -102,9 +102,9 @@ void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const Tra
     double closeOfDay = trade.closeOfLastFinishedDay();
     for (const auto& day : finishedDays | std::views::reverse | std::views::take (mostDays - closes.size()))
     {
-        closes.push_back (closeOfDay);
+        closes.push_back (closeOfDay);                   // the close of `day`
         firstDay = day.time;
-        closeOfDay = closeBefore (day, closeOfDay);      // for the next step, which is one day earlier
+        closeOfDay = closeBefore (day, closeOfDay);      // the close of the day before, with which the loop goes on
     }
     if (closes.size() < mostDays)                        // the close before the first day is known, too
         closes.push_back (closeOfDay);
@@ -114,7 +114,7 @@ void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const Tra
 // Counts for how many days in a row the price has risen, up to the latest of `closes`. Days of falls are counted below 0, days without change as 0.
 void Trend::findStreak (double latestChange)
 {
-    const int direction = directionOf (latestChange);    // `closes` may have rounding errors, and differ although the price didn't move
+    const int direction = directionOf (latestChange);    // exact; earlier changes are only known from `closes`, with rounding errors
     for (size_t day = closes.size() - 1; day > 0 && directionOf (closes[day] - closes[day - 1]) == direction; --day)
         streak += direction;
 }

@@ -169,13 +169,13 @@ struct Adviser::UserScreen
 Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
-// Opens a room for the user with the number `room.phone`. The adviser shows him a `display` there, or waits until he allows remote control.
-bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string& display)
+// Opens a room where a user sees the adviser's X11 display, such as ":0", or a chart if there is none. For remote control, it waits for his consent.
+bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string& displayOfAdviser)
 {
     closeRooms (purpose, room.phone);                    // the user's former room for the same purpose
     runtime::makeFolder (roomFolder, 0700);
     auto server = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
-                                                   .screen = openScreenForUser (purpose, display) });
+                                                   .screen = openScreenForUser (purpose, displayOfAdviser) });
     if (server == nullptr)
         return false;
     const std::lock_guard lock (mutex);

@@ -347,16 +347,16 @@ int scoreOf (const std::array<int, numParts>& pointsOfParts, bool hasRiskWarning
     return hasRiskWarning ? std::min (score, highestScoreWithRiskWarning) : score;
 }
 
-// Judges a share by the rules of each part, unless it is too new. It gets a score only if the points of one part, the company's results, are known.
+// Judges a share by the rules of each part. It gets a score only if the points for the company's results are known.
 Diagnosis diagnose (const JudgedShare& share)
 {
     Diagnosis diagnosis { .code = share.code };
-    if (share.isTradedForMonth())
+    if (share.isTradedForMonth())                        // otherwise there are no marks, and all points are unknown
         for (const auto& rule : rules)
             diagnosis.marks[rule.part].push_back (judge (share, rule));
     for (size_t part = 0; part < numParts; ++part)
         diagnosis.points[part] = sumOfPoints (diagnosis.marks[part]);
-    if (diagnosis.points[results] != unknownPoints)
+    if (diagnosis.points[Part::results] != unknownPoints)
         diagnosis.score = scoreOf (diagnosis.points, share.hasRiskWarning);
     return diagnosis;
 }

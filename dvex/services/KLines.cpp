@@ -117,7 +117,8 @@ private:
     {
         if (lastSent.time == 0)
             return false;
-        const auto barNow = exchange.bars (upperCase (asked.code), asked.period, 1, lastSent.time + 1, market::Adjustment::forward);
+        const auto end = lastSent.time + 1;              // bars() returns the 1 latest bar before this time
+        const auto barNow = exchange.bars (upperCase (asked.code), asked.period, 1, end, market::Adjustment::forward);
         const bool isSameBar = ! barNow.empty() && barNow.back().time == lastSent.time;
         return isSameBar && barNow.back().open != lastSentAdjusted.open;
     }

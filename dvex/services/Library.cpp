@@ -158,7 +158,7 @@ std::string AddGMonitor (std::function<void (bool)> monitor)
 void WaitForConnected (const std::string& useridOrToken, std::function<void (bool)> callback, int timeoutSeconds, int retries, bool backupNetwork)
 {
     const auto library = Library::running();
-    if (! library)
+    if (! library)                                       // before dvx_init or after dvx_fini: `callback` is never called
         return;
     library->calls.record ("WaitForConnected", { service::masked (useridOrToken), std::to_string (timeoutSeconds), std::to_string (retries),
                                                  backupNetwork ? "backup" : "main" });       // both reach the same simulated market
@@ -167,7 +167,7 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
     if (! callback)
         callback = [] (bool) {};
     const int numberOfCall = ++library->latestCallNumber;
-    library->executor.postAfter (library->simulatedDelay(), [=, &running = *library]
+    library->executor.postAfter (library->simulatedDelay(), [=, &running = *library]     // never runs after the library has ended
     {
         running.accounts.setUserOfLatestCall (useridOrToken, numberOfCall);  // changes nothing if a later call has already set the user
         running.connection.waitUntilConnected (deadline, callback);

@@ -94,8 +94,7 @@ std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
     const auto* security = library ? library->exchange.find (code) : nullptr;
     if (security == nullptr)
         return {};
-    const bool isSector = security->isBlock();           // isIndex() is true for sectors, too
-    if (security->isIndex() && ! isSector)
+    if (security->checkType (market::securityTypes::index))
         return security->code;
 
     struct Board { std::string_view beginningOfCode, index; };
@@ -103,7 +102,7 @@ std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
     for (const auto& board : boards)
         if (security->code.starts_with (board.beginningOfCode))
             return std::string (board.index);
-    return "SH000001";
+    return "SH000001";                                   // for sectors, whose codes begin with "QZ"
 }
 
 // The codes of the list that a security stands in, such as all shares of its board. Returns how many there are.

@@ -134,7 +134,7 @@ public:
     }
 
 private:
-    // Whether a share fulfils the comparisons, such as "EPS > 0.5", and passes all tests. Unless `allSatisfy` is set, one of these is enough.
+    // Whether a share fulfils the comparisons, such as "EPS > 0.5", and passes all tests. Without `allSatisfy`, the comparisons or one test suffice.
     bool accepts (size_t share)
     {
         const bool hasComparisons = ! groupsOfComparisons.empty(), hasTests = ! condition.predicates.empty();
@@ -210,11 +210,11 @@ std::vector<std::string> readCodes (const rapidjson::Document& list)
 }
 }
 
-// Finds the shares among these blocks and stocks that fulfil a condition.
+// Finds the shares among these blocks and stocks that fulfil a condition, and then gives their codes to the callback.
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                                const Callback& callback)
 {
-    const auto findCodesAsJson = [=] (Library& library)  // service::answer() passes the result on to giveCodesToCallback, as a text
+    const auto findCodesAsJson = [=] (Library& library)  // runs first, and returns the text that the next function gets
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();
