@@ -150,16 +150,16 @@ struct Charts::Question
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// On which days a chart needs the exact highest and lowest points of an index. If each bar is a day, only the newest bars need them.
+// On which days a chart needs an index's exact highest and lowest points. They take long to find: if each bar is a day, only the newest have them.
 DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
 {
     if (request.period > dayPeriod)
-        return { firstDay, lastDay() };
-    const auto dayCount = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
-    if (dayCount == 0)
+        return { firstDay, lastDay() };                  // a longer bar needs the highest and lowest points of all its days
+    const auto pastDayCount = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
+    if (pastDayCount == 0)
         return {};
-    const int lastCountedDay = std::min (present.day - 1, lastDay());    // today isn't counted, but included if the chart shows it
-    return { lastCountedDay - dayCount + 1, lastDay() };
+    const int latestPastDay = std::min (present.day - 1, lastDay());
+    return { latestPastDay - pastDayCount + 1, lastDay() };              // `pastDayCount` days, and also today if the chart shows it
 }
 
 // Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.
@@ -313,16 +313,16 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int firstDay, const Question& qu
     return bars;
 }
 
-// Estimates from which day on a chart has enough bars, rather too early than too late. The first bar may be incomplete and doesn't count.
+// Estimates from which day on a chart has enough bars, rather too early than too late.
 int Charts::estimateFirstDay (const Question& question) const
 {
     constexpr int mostDaysPerBar[] = { 1, 5, 23, 66 };   // trading days in a day, a week, a month and a quarter
-    constexpr int longestSuspension = 70;                // a share may be without trade for so many days
+    constexpr int longestSuspension = 70;                // a share may be without trade for so many days, which is longer than any bar
     constexpr size_t mostBars = 5000;
     const int barCount = static_cast<int> (std::min (question.request.count, mostBars));
     const int daysPerBar = mostDaysPerBar[question.request.period - dayPeriod];
     const bool isShare = directory.findShare (question.info.code) != nullptr;
-    const int spareDays = isShare ? longestSuspension : daysPerBar + 1;          // an index is traded every day: one more bar is enough
+    const int spareDays = isShare ? longestSuspension : daysPerBar + 1;          // index: more than a bar, as the first one may be incomplete
     return question.lastDay() - barCount * daysPerBar - spareDays;
 }
 
@@ -356,7 +356,7 @@ static std::vector<PriceDrop> findDropsAfterDividends (const DailyModel& model, 
     return drops;
 }
 
-// Makes the bars that a chart asks for and, if there are older ones, at least one of these: it tells the caller that the chart can go further back.
+// Makes the bars that a chart asks for, and some earlier ones if there are any. They tell the caller that the chart can go further back.
 std::vector<v1::HisQuote> Charts::barsAndSomeEarlier (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
     if (request.period < 0 || request.period > quarterPeriod)
@@ -366,6 +366,6 @@ std::vector<v1::HisQuote> Charts::barsAndSomeEarlier (const v1::ObjInfo& info, c
     const auto* share = directory.findShare (info.code);
     if (share != nullptr && request.adjustment != Adjustment::none)      // an adjustment removes the drops in price after dividends
         question.dropsAfterDividends = findDropsAfterDividends (model, *share, firstDayWithBar, present.day);
-    return request.period < dayPeriod ? intradayBars (question) : longBars (question);
+    return request.period < dayPeriod ? intradayBars (question) : longBars (question);       // both make more bars than asked for, if they can
 }
 } // namespace market

@@ -113,17 +113,17 @@ static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now
 // Fills in how much money has flowed into and out of a share by the end of each minute. The running minute has only a part of its flows.
 void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const
 {
-    FlowsByMinute flowsOfWholeMinutes = shares.flowCounterAtOpening (share, bar);
-    Flows flowsSoFar {};
-    int64_t amountSoFar = 0;
+    FlowsByMinute flowsByMinute = shares.flowCounterAtOpening (share, bar);
+    Flows totalFlows {};
+    int64_t totalAmount = 0;                             // both totals: since the opening
     for (int m = 0; m < std::ssize (chart); ++m)
     {
         const auto& wholeMinute = day[m];
-        flowsOfWholeMinutes.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
+        flowsByMinute.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
         const auto amountOfMinute = minuteUntilNow (day, m, now).amount;         // less than that of the whole minute if it still runs
-        flowsSoFar += scaledFlows (flowsOfWholeMinutes.ofLatestMinute(), amountOfMinute, wholeMinute.amount);     // in proportion
-        amountSoFar += amountOfMinute;
-        setFlows (chart[static_cast<size_t> (m)], flowsInYuan (flowsSoFar, bar.units, amountSoFar));  // rounded to add up to the amount
+        totalFlows += scaledFlows (flowsByMinute.ofLatestMinute(), amountOfMinute, wholeMinute.amount);  // in proportion to the amounts
+        totalAmount += amountOfMinute;
+        setFlows (chart[static_cast<size_t> (m)], flowsInYuan (totalFlows, bar.units, totalAmount));  // rounded to add up to the total amount
     }
 }
 
@@ -229,8 +229,9 @@ static std::vector<v1::HisQuote> quotesOf (const DayPath& minutes, const DayBar&
 }
 
 // Makes up the leading line of an index, which shows how its average share does: it wanders a little away from the index.
-static void makeUpLineOfAverageShare (std::vector<v1::HisQuote>& minutes, uint64_t seed, double previousClose)
+static void makeUpLineOfAverageShare (std::vector<v1::HisQuote>& minutes, uint64_t seed, const DayBar& day)
 {
+    const double previousClose = day.units.priceToYuan (day.previousClose);
     constexpr double usualMove = 0.00012;                // in a minute, as a part of the previous close
     double distance = 0;
     for (size_t m = 0; m < minutes.size(); ++m)
@@ -262,17 +263,17 @@ MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& d
     const auto seed = randomBits (seedOfIndex, forMinutesOfIndex, static_cast<uint64_t> (bar.day));
     const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));        // they go a little with the whole market
     auto chart = quotesOf (minutes, bar);
-    if (isMainIndex (info.code))
-        makeUpLineOfAverageShare (chart, seed, bar.units.priceToYuan (bar.previousClose));
+    if (isMainIndex (info.code))                         // its chart has a second line, which shows how the average share does
+        makeUpLineOfAverageShare (chart, seed, bar);
     if (hasKnownFlows (day))
         splitFlows (chart, seed, minutes, day.flows);
     return { headOf (info.code, bar), std::move (chart) };
 }
 
-// Makes the minute chart of a share on a day: its prices, how much money flowed into and out of it, and the trade after the close.
+// Makes the minute chart of a share on a day. If its prices come from a file that ends before today, the file's newest day stands for today.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);     // a file's last day stands for today
+    const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);     // `facts` replaces a missing today
     if (! bar.traded)
         return {};
     const auto minutesOfDay = shares.minutesOfDay (share, bar);

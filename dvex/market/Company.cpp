@@ -141,11 +141,11 @@ static double equityGrowthSince2024 (const Share& share, double equityIn2024, do
     if (share.losesEveryYear)
         return exponential (-totalOfGrowingLoss (steadyLoss, steadyLossGrowth, yearsSince2024));
     const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = lossRatioOfBadYear * usualReturn;
-    double exponent = growthInGoodYear * yearsSince2024;                 // as if all years were good; below 0 before 2024
-    const int yearOfTime = static_cast<int> (time), firstYear = std::min (2024, yearOfTime), lastYear = std::max (2024, yearOfTime);
+    double exponent = growthInGoodYear * yearsSince2024;                 // as if all years were good; below 0 if `time` is before 2024
+    const auto [firstYear, lastYear] = std::minmax ({ 2024, static_cast<int> (time) });      // `time` may be before 2024: then year 2024 adds 0
     for (int year = firstYear; year <= lastYear; ++year)
         if (model.losesMoneyIn (share, year))            // a loss in place of the growth
-            exponent -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);     // the part is below 0 before 2024
+            exponent -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);     // below 0 for years before 2024
     return exponential (exponent);
 }
 

@@ -159,9 +159,9 @@ int DailyModel::listedDay (const Share& share) const
 {
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
-    const int dayInDirectory = share.listedDay, fewestDays = 120 + static_cast<int> (share.key % 400);   // differs from share to share
-    const int latestPossible = std::min (programStartDay, dayOfManualScreenshots()) - fewestDays;        // the manual shows long charts, too
-    return std::max (0, std::min (dayInDirectory, latestPossible));
+    const int fewestDaysBefore = 120 + static_cast<int> (share.key % 400);               // differs from share to share
+    const int firstDayOfUse = std::min (programStartDay, dayOfManualScreenshots());      // the pictures in the manual need long charts, too
+    return std::max (0, std::min (share.listedDay, firstDayOfUse - fewestDaysBefore));
 }
 
 // Whether a simulated company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
@@ -200,11 +200,10 @@ static std::optional<ExRights> dividendIn (const DailyModel& model, const Share&
 static std::vector<ExRights> dividendsOfDemo (int lastDay)
 {
     constexpr int daysBetweenDividends = 240;
-    const int dayWithNewShares = dayOfManualScreenshots() - 300;         // the manual shows new shares on this day
-    const int dividendsBefore = dayWithNewShares / daysBetweenDividends, firstDay = dayWithNewShares - dividendsBefore * daysBetweenDividends;
+    const int dayWithNewShares = dayOfManualScreenshots() - 300;         // the manual shows new shares on this day: one dividend must fall on it
     std::vector<ExRights> dividends;
-    for (int number = 0, day = firstDay; day <= lastDay; ++number, day += daysBetweenDividends)
-        if (number % 8 == dividendsBefore % 8)
+    for (int day = dayWithNewShares % daysBetweenDividends; day <= lastDay; day += daysBetweenDividends)
+        if ((day - dayWithNewShares) % (8 * daysBetweenDividends) == 0)
             dividends.push_back ({ .day = day, .newSharesPerTen = 3 });
         else
             dividends.push_back ({ .day = day, .yield = 0.018 });
@@ -296,11 +295,11 @@ Stretch DailyModel::suspensionFrom (const Share& share, int period) const
     return { .first = *firstDay, .end = *firstDay + 2 + static_cast<int> (extraDays) };
 }
 
-// The latest day up to `day` on which trade in a share wasn't suspended. At most one suspension begins in a period. It may last into the next.
+// The latest day up to `day` on which trade in a share wasn't suspended. In each period of 64 days, at most one suspension begins, for up to 15 days.
 int DailyModel::latestTradingDay (const Share& share, int day) const
 {
     const int period = day / daysPerPeriod;
-    const auto suspension = suspensionFrom (share, period), suspensionBefore = suspensionFrom (share, period - 1);
+    const auto suspension = suspensionFrom (share, period), suspensionBefore = suspensionFrom (share, period - 1);       // older ones are long over
     while (day > 0 && (suspension.has (day) || suspensionBefore.has (day)))
         --day;
     return day;
@@ -459,7 +458,7 @@ struct DailyModel::Simulation
     {
         if (periodNumber < 0 || share.isDemo() || share.isBShare())
             return {};
-        const double luck = model.luckOf (share, forJumps, periodNumber);       // decides which kind of jump happens, if any
+        const double luck = model.luckOf (share, forJumps, periodNumber);       // decides which of three jumps happens, if any, and when
         const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
         if (const auto riseDay = sharpRise.dayIfItHappens (luck, firstPossibleDay))
             return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfAllowedMove = 1, .overreaction = 0.04 };
@@ -606,7 +605,7 @@ static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights,
     return flows;
 }
 
-// Makes up how much orders of four sizes bought and sold on a day, the largest first. When prices rise, large orders buy more, and small ones sell.
+// Makes up how much orders of four sizes bought and sold on a day. When prices rise, large orders buy more, and small ones sell.
 Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
@@ -615,8 +614,9 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
         return storedDay->flows;
     Random random (randomBits (seedOf (share), forFlows, static_cast<uint64_t> (bar.day)));
     const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();     // of purchases over sales
-    const double surplus = demonstratesTouchOfLimit (bar.day, share) ? 0.26 : usualSurplus;         // many buy at the upper limit
+    const double surplus = demonstratesTouchOfLimit (bar.day, share) ? 0.26 : usualSurplus;         // it touches its upper limit: many buy
     const double weightOfLargest = percentBetween (12, 22, traitOf (share, largeOrders)), luck = percentBetween (60, 140, random.fraction());
+    // Of the largest, large, medium and small orders: their weight in the day's money, and the surplus of their purchases over their sales.
     const std::array weights { weightOfLargest * luck, percentBetween (20, 28, random.fraction()), percentBetween (27, 32, random.fraction()), 0.3 };
     const std::array surpluses { 1.3 * surplus, 0.8 * surplus + 0.02 * random.normal(), -0.25 * surplus + 0.02 * random.normal(), -0.7 * surplus };
     return divideAmount (bar.amount, weights, surpluses);

@@ -21,7 +21,7 @@ bool closesAtLimit (const DayBar& bar) { return bar.close == bar.upperLimit || b
 bool movesToLimit (const DayBar& bar, DayPath::Kind kind) { return kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low; }
 int roundIntoRange (const DayBar& bar, double price) { return std::clamp (static_cast<int> (std::floor (price + 0.5)), bar.low, bar.high); }
 double reflectIntoRange (double price, double low, double high) { return std::clamp (2 * std::clamp (price, low, high) - price, low, high); }
-double moderateStretchFromTo (double height, int wantedHeight) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
+double moderateFactorFromTo (double height, int wantedHeight) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
 double ratio (int64_t a, int64_t b) { return static_cast<double> (a) / static_cast<double> (b); }
 double toleranceFor (const DayBar& bar) { return 0.05 + 0.002 * std::max (1, bar.high - bar.low); }
 double heightOfArc (int minute, int duration, double highest) { return highest * 4 / (duration * duration) * minute * (duration - minute); }
@@ -107,7 +107,7 @@ struct FirstHour
         if (dayReachesLimit)
             return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);           // all of it until minute 40, half of it from minute 65 on
         const double partOfOlderSteps = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);        // a quarter until minute 32, most from minute 60 on
-        return movement * partOfOlderSteps + latestStep * (0.8 - partOfOlderSteps);          // always leaves 80 percent of the latest step
+        return movement * partOfOlderSteps + latestStep * (0.8 - partOfOlderSteps);  // `movement` contains the latest step: 80 percent of that stay
     }
 
     // Changes how far a price is from a straight line in each minute: makes its random distances smaller, and adds the movement of the first hour.
@@ -115,7 +115,7 @@ struct FirstHour
     {
         for (size_t m = lastMinute; m > 0; --m)          // backwards, as each minute needs the old value of the minute before
         {
-            const double latestStep = distances[m] - distances[m - 1];
+            const double latestStep = distances[m] - distances[m - 1];   // it may keep more of its size than older steps
             distances[m] = makeSmaller (distances[m], latestStep, int (m)) + movementInFirstHour (int (m));
         }
     }
@@ -235,14 +235,14 @@ static void addHighAndLowAfterFirstHour (const DayBar& bar, uint64_t seed, const
 static void stretchToHighAndLow (const DayBar& bar, DayPlan& plan)
 {
     const int upper = higherOfOpenAndClose (bar), lower = lowerOfOpenAndClose (bar);
-    const double stretchAbove = moderateStretchFromTo (plan.highest - upper, bar.high - upper);
-    const double stretchBelow = moderateStretchFromTo (lower - plan.lowest, lower - bar.low);
+    const double factorAbove = moderateFactorFromTo (plan.highest - upper, bar.high - upper);
+    const double factorBelow = moderateFactorFromTo (lower - plan.lowest, lower - bar.low);
     for (auto& price : plan.prices)
     {
         if (price > upper)
-            price = upper + (price - upper) * stretchAbove;
+            price = upper + (price - upper) * factorAbove;
         else if (price < lower)
-            price = lower - (lower - price) * stretchBelow;
+            price = lower - (lower - price) * factorBelow;
         price = reflectIntoRange (price, bar.low, bar.high);
     }
 }
@@ -271,14 +271,14 @@ static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     constexpr int latestToLeave = 89, fewestMinutesAway = 8, longestBreak = 48;
     const auto random = randomForLimit (seed);
-    const bool opensAtLimit = bar.open == bar.close, usesWholePlan = opensAtLimit || random % 4 == 0;
-    const std::vector<double> plannedPrices = usesWholePlan ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
+    const bool opensAtLimit = bar.open == bar.close, usesWholeDay = opensAtLimit || random % 4 == 0;
+    const std::vector<double> pricesAway = usesWholeDay ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
     plan.firstMinuteAway = opensAtLimit ? randomUpTo (latestToLeave, random) : openingAuction;
-    const bool isAwayFromStart = plan.firstMinuteAway == openingAuction;         // then it may reach the limit as late as planned
-    const int mostMinutesAway = isAwayFromStart ? std::max (fewestMinutesAway, static_cast<int> (plannedPrices.size())) : longestBreak;
+    const bool startsAway = plan.firstMinuteAway == openingAuction;      // then it may be away for as many minutes as there are prices
+    const int mostMinutesAway = startsAway ? std::max (fewestMinutesAway, static_cast<int> (pricesAway.size())) : longestBreak;
     plan.returnsToLimit = plan.firstMinuteAway + pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, randomFraction (randomBits (random)));
     plan.prices.fill (bar.close);
-    squeeze (plannedPrices, bar.close, plan.pricesAwayFromLimit());
+    squeeze (pricesAway, bar.close, plan.pricesAwayFromLimit());
 }
 
 // Makes up the prices of a simulated day: a straight line from open to close, with random movements around it.
@@ -300,7 +300,7 @@ static void makeLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
     if (firstHour.dayReachesLimit)
         addMissingHighAndLow (bar, seed, plan);          // seldom missing after such large moves
     else
-        addHighAndLowAfterFirstHour (bar, seed, firstHour, plan);        // smaller moves may stop just before them
+        addHighAndLowAfterFirstHour (bar, seed, firstHour, plan);        // smaller moves may stop just before the day's high or low
 }
 
 // Makes up the price of each minute of a simulated day, from its open to its close.
@@ -334,15 +334,14 @@ static DayAverage averageOf (const MinuteValues& prices, const MinuteValues& vol
 static void changeVolumes (double change, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
 {
     const auto distance = [&] (size_t minute) { return prices[minute] - average.price; };
-    const auto addedVolume = [&] (size_t minute) { return volumes[minute] * distance (minute); };        // if a volume is multiplied by 1 + distance
-    double addedMoney = 0;                               // what the added volume costs above the average price
+    double growthInTrial = 0;                            // how much the day's turnover would grow if each volume were multiplied by 1 + distance
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        addedMoney += addedVolume (m) * distance (m);
-    if (addedMoney < 0.001 * average.volume)
+        growthInTrial += volumes[m] * distance (m) * distance (m);
+    if (growthInTrial < 0.001 * average.volume)
         return;                                          // all prices are nearly the same
-    const double wantedMoney = change * average.volume, neededPart = wantedMoney / addedMoney;
+    const double wantedGrowth = change * average.volume, partOfTrial = wantedGrowth / growthInTrial;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        volumes[m] *= std::clamp (1 + neededPart * distance (m), 0.4, 2.5);
+        volumes[m] *= std::clamp (1 + partOfTrial * distance (m), 0.4, 2.5);
 }
 
 // Moves volume between the minutes of a simulated day until the average price of its trades is nearly right.
@@ -449,8 +448,8 @@ static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
 // Lets one busy minute of a simulated day reach its highest price, and one its lowest, unless the day opens or closes there.
 static void reachExtremes (const DayBar& bar, std::span<Minute> minutes)
 {
-    const auto& busiest = *std::ranges::max_element (minutes, {}, &Minute::lots);        // counts as busy even if no minute is
-    auto busyMinutes = minutes | std::views::filter ([&] (const Minute& minute) { return isBusy (minute) || &minute == &busiest; });
+    const auto& busiest = *std::ranges::max_element (minutes, {}, &Minute::lots);
+    auto busyMinutes = minutes | std::views::filter ([&] (const Minute& m) { return isBusy (m) || &m == &busiest; });  // at least the busiest
     if (bar.high > higherOfOpenAndClose (bar))
         std::ranges::max_element (busyMinutes, {}, &Minute::high)->high = bar.high;
     if (bar.low < lowerOfOpenAndClose (bar))
@@ -488,7 +487,7 @@ static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
     }
 }
 
-// Estimates each minute's turnover from its prices. Returns how much their sum lacks (below 0: has too much), and how far it can change that way.
+// Estimates each minute's turnover. Returns what their sum lacks, and what the minutes' prices allow to add: both below 0 if the sum is too large.
 static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
 {
     MissingMoney missing { .amount = bar.amount };
@@ -541,13 +540,13 @@ static void changeTurnoverByMovingLots (int64_t wantedChange, Minutes& minutes)
         changeLeft -= moveLotsBetween (sorted[size_t (giver)], sorted[size_t (taker)], changeLeft);
 }
 
-// Changes the turnover of the minutes by `wantedChange`, up to a part of what their prices allow. Returns how much is still missing.
+// Changes the minutes' turnover by `wantedChange` in all, but each by at most `partOfPossible` of what its prices allow. Returns what is missing.
 static int64_t changeTurnover (int64_t wantedChange, double partOfPossible, Minutes& minutes)
 {
     for (auto& minute : minutes)
     {
         const auto allowed = static_cast<int64_t> (partOfPossible * static_cast<double> (possibleChange (minute, wantedChange > 0)));
-        const auto change = nearerToZero (allowed, wantedChange);        // all three are negative if the turnover must fall
+        const auto change = nearerToZero (allowed, wantedChange);        // both are negative if the turnover must fall
         minute.amount += change;
         wantedChange -= change;
     }
@@ -560,7 +559,7 @@ static int64_t placeAmountsByPrice (const DayBar& bar, Minutes& minutes)
     auto missing = estimateAmounts (bar, minutes);       // also sets the amounts of the minutes
     for (int attempt = 0; attempt < 20 && isMoreThanPricesAllow (missing); ++attempt)
     {
-        const auto addedAfterLoop = missing.allowedByPrices / 2;         // half of what the minutes can take at their prices
+        const auto addedAfterLoop = missing.allowedByPrices / 2;         // no lots must move for this: prices allow twice as much
         changeTurnoverByMovingLots (missing.amount - addedAfterLoop, minutes);           // to minutes where a lot costs more, or less
         missing = estimateAmounts (bar, minutes);
     }
@@ -577,9 +576,9 @@ DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& ma
     minutes = divideLots (bar.lots, makeVolumeWeights (bar, kind, plan));
     placePrices (bar, plan, seed, minutes);
     if (kind == Kind::index)
-        placeAmountsByVolume (bar, minutes);
+        placeAmountsByVolume (bar, minutes);             // divides the whole turnover
     else
-        amountLeftOver = placeAmountsByPrice (bar, minutes);             // what the day's trades can't have cost at their prices
+        amountLeftOver = placeAmountsByPrice (bar, minutes);             // the part of the turnover that fits no minute's prices
 }
 
 // Estimates the highest and lowest price of a minute, so that its first, last and average price lie between them.
@@ -609,17 +608,18 @@ static std::span<const FixedBar> rowsOfMinute (const std::vector<FixedBar>& rows
 }
 
 // Reads the minutes of a day from a price file, and their totals into `bar`. The file counts single shares, and gives no highest and lowest prices.
-DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t seed)
+DayPath DayPath::fromFile (const std::vector<FixedBar>& rowsOfDay, DayBar& bar, uint64_t seed)
 {
     bar.traded = true;
     bar.units.sharesPerLot = 1;
     DayPath day;
     day.seed = seed;
+    const int firstPrice = bar.units.yuanToSteps (rowsOfDay.front().close);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = day.minutes[size_t (m)];
-        minute.last = m > 0 ? day.minutes[size_t (m - 1)].last : bar.units.yuanToSteps (rows.front().close);     // stays if nothing was traded
-        for (const auto& row : rowsOfMinute (rows, midnightOf (bar.day), m))
+        minute.last = m > 0 ? day.minutes[size_t (m - 1)].last : firstPrice;     // stays so if nothing was traded in this minute
+        for (const auto& row : rowsOfMinute (rowsOfDay, midnightOf (bar.day), m))
             addRow (row, bar.units, minute);
         estimateRange (day.firstPriceOf (m), minute);
     }
@@ -669,9 +669,9 @@ static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, i
     SlotTrades trades;
     day.fillTrades (now.minute, trades);
     const auto latest = trades.begin() + std::max (0, now.threeSecondSlots - 1);         // of the three seconds that have just ended
-    const auto old = *latest;                            // if its lots had several prices, all now count at the last one
+    const auto old = *latest;
     const auto allLots = old.lots + static_cast<uint32_t> (lots);
-    *latest = { .lastPrice = price, .otherPrice = old.lastPrice, .lots = allLots, .lotsAtOtherPrice = old.lots };
+    *latest = { .lastPrice = price, .otherPrice = old.lastPrice, .lots = allLots, .lotsAtOtherPrice = old.lots };      // all old lots get one price
     std::fill (latest + 1, trades.end(), SlotTrade());
     return trades;
 }
@@ -697,11 +697,11 @@ static void changePrices (int priceChange, int lowerLimit, int upperLimit, Minut
     minute.amount = nearestPossibleAmount (minute.amount + int64_t { priceChange } * minute.lots, minute);       // amounts are prices times lots
 }
 
-// Changes the prices of a day's later minutes after a user's trade. If another user's trade in a later minute was processed first, it is forgotten.
+// Changes a day's prices after the minute of a user's trade. Trades that are stored for later minutes don't fit the new prices: they are removed.
 void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, int lowerLimit, int upperLimit)
 {
-    const auto firstForgotten = minutesWithManualTrade.upper_bound (minuteOfTrade);
-    minutesWithManualTrade.erase (firstForgotten, minutesWithManualTrade.end());
+    const auto firstLaterMinute = minutesWithManualTrade.upper_bound (minuteOfTrade);
+    minutesWithManualTrade.erase (firstLaterMinute, minutesWithManualTrade.end());
     for (int m = minuteOfTrade + 1; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[size_t (m)];

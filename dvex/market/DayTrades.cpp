@@ -201,7 +201,7 @@ static void addLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& we
         }
 }
 
-// A minute's turnover, less what its trades cost if all lots of the same three seconds have their last price.
+// How much of a minute's turnover is missing if all lots of each trade cost its last price.
 static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
 {
     int64_t missing = minute.amount;
@@ -221,7 +221,7 @@ static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, 
     const int64_t stillMissing = missing - changePerLot * trade.lotsAtOtherPrice;
     if (stillMissing == 0 || trade.lotsAtOtherPrice == mostLots)
         return stillMissing;
-    setPriceOfOneLot (trade.lastPrice + static_cast<int> (stillMissing), trade);  // one more lot changes by exactly what is missing
+    setPriceOfOneLot (trade.lastPrice + static_cast<int> (stillMissing), trade);         // less than `changePerLot`: one lot gets a price in between
     return 0;
 }
 
@@ -234,18 +234,18 @@ static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOth
 // Moves lots from one trade to another with a different price, to add `missing` to their turnover. Returns how much is still missing.
 static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missing)
 {
-    // A trial with an empty trade tells how many lots must get the price of `to`, and whether one more must get a third price in between.
-    SlotTrade trial { .lastPrice = priceOfMovableLots (from) };
-    const auto stillMissing = changePrice (trial, to.lastPrice, mostLots, missing);
-    const auto lotCount = trial.lotsAtOtherPrice + trial.lotsAtThirdPrice;
+    // `changePrice` finds out how many lots must get the price of `to`. If a little is still missing then, one more lot gets a third price.
+    SlotTrade movedLots { .lastPrice = priceOfMovableLots (from) };
+    const auto stillMissing = changePrice (movedLots, to.lastPrice, mostLots, missing);
+    const auto lotCount = movedLots.lotsAtOtherPrice + movedLots.lotsAtThirdPrice;
     takeLots (lotCount, from);
     to.lots += lotCount;
-    if (trial.lotsAtThirdPrice > 0)
-        setPriceOfOneLot (trial.thirdPrice, to);
+    if (movedLots.lotsAtThirdPrice > 0)
+        setPriceOfOneLot (movedLots.thirdPrice, to);
     return stillMissing;
 }
 
-// Adds `missing` to a minute's turnover: lots traded before the minute reached `price` are traded later, at `price`. Returns what is still missing.
+// Lets lots be traded later in a minute, at `price`, to add `missing` to its turnover (or subtract, if below 0). Returns what is still missing.
 static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missing)
 {
     const auto firstAtPrice = std::ranges::find (trades, price, &SlotTrade::lastPrice);
@@ -271,10 +271,10 @@ static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades
     return pricesSoFar;
 }
 
-// Adds `missing` to a minute's turnover: lots get the highest or lowest price that the minute has had so far. Returns what is still missing.
+// Gives lots the highest price so far in their minute if turnover is missing, or the lowest if `missing` is below 0. Returns what is still missing.
 static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int64_t missing)
 {
-    const auto newPrices = highestOrLowestSoFar (firstPrice, trades, missing > 0);       // the lowest ones if `missing` is negative
+    const auto newPrices = highestOrLowestSoFar (firstPrice, trades, missing > 0);
     for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)            // the latest trade first
         missing = changePrice (trades[i], newPrices[i], allButLastLot (trades[i]), missing);       // the last lot of each trade keeps its price
     return missing;
@@ -287,7 +287,7 @@ static void useHighestOrLowestOfMinute (const Minute& minute, SlotTrades& trades
     auto missing = missingTurnover (minute, trades);
     const int newPrice = missing > 0 ? minute.high : minute.low;         // below 0, the trades cost too much
     for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)
-        missing = changePrice (trades[i], newPrice, trades[i].lots, missing);            // returns what is still missing
+        missing = changePrice (trades[i], newPrice, trades[i].lots, missing);            // may change all lots; returns what is still missing
 }
 
 // Changes the prices of some lots until the trades of a minute together cost as much as its turnover.
@@ -297,8 +297,8 @@ static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, Sl
     if (missing == 0)
         return;
     missing = useHighestOrLowestSoFar (firstPrice, trades, missing);
-    missing = moveLotsToPrice (missing > 0 ? minute.high : minute.low, trades, missing);       // lots are traded later, at this price
-    if (missing != 0)                                    // lots must get this price even before the minute reaches it
+    missing = moveLotsToPrice (missing > 0 ? minute.high : minute.low, trades, missing);       // moves lots to a trade with this price
+    if (missing != 0)                                    // if that isn't enough, lots of any trade may get the minute's highest or lowest price
         useHighestOrLowestOfMinute (minute, trades);
 }
 

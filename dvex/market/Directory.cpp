@@ -199,7 +199,7 @@ void applyPreset (Share& share, const PresetShare& preset)
 }
 
 bool isSafe (const Share& share, const Industry& i) { return share.usualPrice * share.totalShares > 3e10 || i.business == finance; }
-bool mayLoseSometimes (const Share& s, const Industry& i) { return ! s.losesEveryYear && ! s.hasRiskWarning && ! s.isBShare() && ! isSafe (s, i); }
+bool canHaveBadYears (const Share& s, const Industry& i) { return ! s.losesEveryYear && ! s.hasRiskWarning && ! s.isBShare() && ! isSafe (s, i); }
 constexpr uint64_t forLosses = 0xf1, inAllYears = 2, forForecasts = 0xd3, forResearch = 3, forThemes = 0xc0;      // subjects of random numbers
 
 // Makes up whether a company is one that loses money in all years.
@@ -217,8 +217,8 @@ void setProspects (Share& share, const Industry& industry, std::string_view code
     share.losesEveryYear = chooseLosses (share, industry);
     share.isForecast = share.isDemo() || randomFraction (share.key, forForecasts) >= 0.2;
     share.hasResearch = randomBits (hashText (code), forResearch) % 3 == 0;
-    // Chance leaves one company in eight without forecast and research. Most of these may lose money in some years, and get both because of that.
-    if (! share.isForecast && ! share.hasResearch && mayLoseSometimes (share, industry))
+    // If analysts ignore a company that can have bad years, it may lose money in some. This draws their attention: it gets forecast and research.
+    if (! share.isForecast && ! share.hasResearch && canHaveBadYears (share, industry))
         share.mayLoseSomeYears = share.hasResearch = share.isForecast = true;
 }
 

@@ -69,16 +69,15 @@ struct Exchange::Inside
     // The quotes of securities at a time, or the present ones if that time is later today. For days without trade and days to come, they are empty.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
-        const auto moment = momentAt (time);
-        if (! moment)                                    // that day has no quotes, or none yet
+        const auto timeOrNow = momentAt (time);          // whichever is earlier
+        if (! timeOrNow)                                 // that day has no quotes, or none yet
             return std::vector<v1::Dyna> (codes.size());
-        if (time > moment->time)                         // the time is later today, and `moment` is the present
-            return readQuotes (quotes, codes, *moment, withRanges);
-        // `quotes` holds the present moment. A past one needs objects of its own.
-        const ShareDays pastShares (shares);
+        if (time > timeOrNow->time)                      // later today: the present quotes stand for it
+            return readQuotes (quotes, codes, *timeOrNow, withRanges);
+        const ShareDays pastShares (shares);             // `quotes` holds the present, and the past needs objects of its own
         const BlockDays pastBlocks (directory, model, pastShares);
         const Quotes pastQuotes (directory, model, pastShares, pastBlocks);
-        return readQuotes (pastQuotes, codes, *moment, withRanges);
+        return readQuotes (pastQuotes, codes, *timeOrNow, withRanges);
     }
 
     // Whether reading a list takes long. That is so for the first long one of each day: the others use what it has found.
@@ -104,16 +103,16 @@ struct Exchange::Inside
         return list;
     }
 
-    // The latest moment of today at which the quote of a security may have changed. Minute 0 is the opening auction, and trade begins with minute 1.
+    // When a security's quote may have changed last today: in which minute, and after how many of its three-second slots. Minute 0 is the auction.
     Progress latestChange (const std::string& code, const Present& present) const
     {
         if (present.isBeforeAuction())
-            return { .minute = 0, .threeSecondSlots = 0 };
+            return { .minute = 0, .threeSecondSlots = 0 };               // nothing has changed today
         if (present.progress.minute == 0)
-            return { .minute = 0, .threeSecondSlots = 1 };               // quotes change when the auction begins, and then not until it ends
+            return { .minute = 0, .threeSecondSlots = 1 };               // the quote changed when the auction began, and stays until it ends
         const auto* share = directory.findShare (code);
         if (share != nullptr && shares.facts (*share, present.day).isAtRest())
-            return { .minute = 1, .threeSecondSlots = 0 };               // a share without trade today keeps its quote from the opening on
+            return { .minute = 1, .threeSecondSlots = 0 };               // without trade today, it keeps its quote from the opening on
         auto latest = present.progress;
         if (share != nullptr && share->isTradedAfterHours())
             latest.minute += present.afterHoursMinutes;  // `progress` ends at the close, but this share is still traded
