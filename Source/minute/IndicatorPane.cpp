@@ -146,7 +146,7 @@ public:
     }
 
 private:
-    // The title up to the first value: 成交量 in 成交量:1234, or MACD(12,26,9) and three spaces in MACD(12,26,9)   DIFF:0.12.
+    // The title before the values. For volumes and amounts of money, a colon and the value follow at once. Other titles end with spaces.
     juce::String getCaption() const
     {
         const auto& name = data.getName();

@@ -173,7 +173,7 @@ void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
     pricePane.showPrice (point.price);
 }
 
-// After a change of the chart, the cross-hair stays at its minute, or at the mouse if the mouse moves it.
+// After a change of the chart, updates the place of the cross-hair, and the values that the axes show for it.
 void MinuteView::refreshCrossHair()
 {
     const auto minute = timeAxis.getCursorTime();
@@ -182,7 +182,7 @@ void MinuteView::refreshCrossHair()
     else if (isCrossHairMovedByKeys && pricePane.hasPriceLine())
         moveCrossHairToLine (*pricePane.pointAtTime (minute));
     else
-        moveCrossHair (crossHairPosition);
+        moveCrossHair (crossHairPosition);               // the same place, but the values there may have changed
 }
 
 // Moves the cross-hair to the left or right until it stands at this minute.
@@ -260,7 +260,7 @@ void MinuteView::toggleBreakthrough()
     UsageRecords::getInstance()->recordStockOnShow ({ data.getCode(), data.getName() });
 }
 
-// Turns off the indicator 分时冲关. In the usage records, the user's visits to the indicator and to the chart end together.
+// Turns off the indicator 分时冲关, which the usage records count as a page that the user visits.
 void MinuteView::turnOffBreakthrough()
 {
     wantsBreakthrough = false;

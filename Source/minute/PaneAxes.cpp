@@ -63,7 +63,7 @@ void MainPercentY::computeRange()
 {
     const double previousClose = data.getPreviousClose();
     rangesOfLines.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
-    showRange (toChanges (rangesOfLines.getRange(), previousClose));             // getRange(): the main security's prices at the largest changes
+    showRange (toChanges (rangesOfLines.getRange(), previousClose));             // getRange() returns prices, but the axis shows changes
 }
 
 // The range of prices. It is made wide enough for a different price at each mark of the axis.

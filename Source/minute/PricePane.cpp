@@ -164,8 +164,8 @@ void MainBlock::overlaysChanged()
 // The chart shows another security now. An overlay that would repeat its price line is hidden, and the one hidden before returns.
 void MainBlock::securityChanged()
 {
-    const auto shownCode = data.getCode();
-    const auto hiddenBefore = std::exchange (hiddenOverlayCode, hasOverlay (shownCode) ? shownCode : juce::String());
+    const juce::String shownCode = data.getCode(), hiddenBefore = hiddenOverlayCode;
+    hiddenOverlayCode = hasOverlay (shownCode) ? shownCode : juce::String();
     std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (shownCode); });
     if (hiddenBefore.isNotEmpty())
         addOverlay (hiddenBefore);

@@ -64,13 +64,13 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     return result;
 }
 
-// The latest values up to this bar, as many as the bar's period says. Values from before the first bar that has a period don't count.
+// The latest values up to this bar, as many as the bar's period says, or only the bar's own value if its period is missing or below 1.
 std::span<const double> valuesOfPeriod (const Series& x, const Series& periodOfBar, size_t bar)
 {
     const bool isMissingOrBelowOne = ! (periodOfBar[bar] >= 1);
     if (isMissingOrBelowOne)
         return std::span (x).subspan (bar, 1);
-    const auto valuesSinceFirstPeriod = valuesFromTo (x, firstValidIndex (periodOfBar), bar);
+    const auto valuesSinceFirstPeriod = valuesFromTo (x, firstValidIndex (periodOfBar), bar);        // from the first bar that has a period
     return valuesSinceFirstPeriod.last (std::min ((size_t) periodOfBar[bar], valuesSinceFirstPeriod.size()));
 }
 

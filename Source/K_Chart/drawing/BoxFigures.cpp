@@ -62,7 +62,7 @@ void fitBox (Points& points, const FigureChart& chart)
 static juce::String describeBars (const std::vector<_KLINEDATA>& bars, const FigureInput& input)
 {
     const auto percent = [] (double part, double whole) { return whole != 0 ? formatFixed (part / whole * 100, 2) + "%" : juce::String ("--"); };
-    const auto [lowest, highest] = std::minmax ({ input.points[0].price, input.points[1].price });  // the box is exactly as high as its bars
+    const auto [lowest, highest] = std::minmax ({ input.points[0].price, input.points[1].price });  // fitBox() has put the points at these prices
     const double firstClose = bars.front().close, lastClose = bars.back().close;
     double sum = 0;
     for (const auto& bar : bars)
@@ -220,14 +220,13 @@ Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float
     return { tip, box, { pointerLeft, { left, pointerY }, { left, farY }, { right, farY }, { right, pointerY }, pointerRight } };  // around the box
 }
 
-// A speech bubble left or right of the tip of its pointer. The pointer starts at a corner of the box, on the side of the tip.
+// A speech bubble left or right of the tip of its pointer. The pointer starts at the corner of the box that is nearest to the tip.
 Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
 {
-    const bool isLeftOfTip = pointerStart.x < tip.x, doesPointerLeadDown = pointerStart.y < tip.y;
-    const float pointerX = pointerStart.x, farX = isLeftOfTip ? pointerX - width : pointerX + width;       // the opposite side
+    const bool isLeftOfTip = pointerStart.x < tip.x, isAboveTip = pointerStart.y < tip.y;
+    const float pointerX = pointerStart.x, farX = isLeftOfTip ? pointerX - width : pointerX + width;    // the opposite side
     const Point pointerTop (pointerX, pointerStart.y - halfPointer), pointerBottom (pointerX, pointerStart.y + halfPointer);
-    // A pointer that leads down starts at the lower corner, so that pointerBottom is this corner. Otherwise, pointerTop is the upper corner.
-    const float top = doesPointerLeadDown ? pointerBottom.y - height : pointerTop.y, bottom = top + height;
+    const float top = isAboveTip ? pointerBottom.y - height : pointerTop.y, bottom = top + height;      // a box above the tip ends at pointerBottom
     const juce::Rectangle<float> box (std::min (pointerX, farX), top, width, height);
     return { tip, box, { pointerTop, { pointerX, top }, { farX, top }, { farX, bottom }, { pointerX, bottom }, pointerBottom } };  // around the box
 }

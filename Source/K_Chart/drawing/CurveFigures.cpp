@@ -59,14 +59,14 @@ Figure arc (const FigureInput& input)
         return {};
     const float radiusX = std::abs (start.x - halfway.x), radiusY = std::abs (start.y - halfway.y);
     const bool goesUp = halfway.y < start.y, goesRight = halfway.x > start.x;
-    const Point besideStart (halfway.x, start.y), aboveOrBelowStart (start.x, halfway.y);        // one of them is the centre of the ellipse
+    const Point centreBesideStart (halfway.x, start.y), centreAboveOrBelowStart (start.x, halfway.y);
     if (goesUp && goesRight)
-        return halfEllipse (rightHalf, aboveOrBelowStart, radiusX, radiusY);     // like ")", from bottom to top
+        return halfEllipse (rightHalf, centreAboveOrBelowStart, radiusX, radiusY);       // like ")": starts at the bottom, below the centre
     if (goesUp)
-        return halfEllipse (upperHalf, besideStart, radiusX, radiusY);           // like an arch, from right to left
+        return halfEllipse (upperHalf, centreBesideStart, radiusX, radiusY);             // like an arch: starts at the right, beside the centre
     if (goesRight)
-        return halfEllipse (lowerHalf, besideStart, radiusX, radiusY);           // like a bowl, from left to right
-    return halfEllipse (leftHalf, aboveOrBelowStart, radiusX, radiusY);          // like "(", from top to bottom
+        return halfEllipse (lowerHalf, centreBesideStart, radiusX, radiusY);             // like a bowl: starts at the left, beside the centre
+    return halfEllipse (leftHalf, centreAboveOrBelowStart, radiusX, radiusY);            // like "(": starts at the top, above the centre
 }
 
 // Ellipses around one centre, in sizes of the Fibonacci ratios. The first point is above or below the centre, and the second beside it.

@@ -21,10 +21,11 @@ Point mirrorAtHeight (float height, Point point) { return { point.x, 2 * height 
 bool isShorterThanPixel (Point way) { return way.getDotProduct (way) < 1; }
 float measureInSteps (Point from, Point to, Point step) { return (to - from).getDotProduct (step) / step.getDotProduct (step); }
 
-// Parallels of a line are numbered: the line is 0, a step from it stands 1, and so on, also backwards. Finds the first and the last on the chart.
+// Parallels stand 1, 2, 3 ... steps from a line, and -1, -2, -3 ... on its other side. Finds the lowest and the highest number on the chart.
 std::pair<int, int> findParallelsOnChart (const Line& line, Point step, const FigureChart& chart)
 {
     const Point start = line.getStart(), topLeft, topRight (chart.width, 0), bottomLeft (0, chart.height), bottomRight (chart.width, chart.height);
+    // Of all points on the chart, a corner has the lowest number, and another one the highest.
     const auto stepsToCorners = { measureInSteps (start, topLeft, step), measureInSteps (start, topRight, step),
                                   measureInSteps (start, bottomLeft, step), measureInSteps (start, bottomRight, step) };
     return { static_cast<int> (std::ceil (std::min (stepsToCorners))), static_cast<int> (std::floor (std::max (stepsToCorners))) };
@@ -131,14 +132,14 @@ Figure fence (const FigureInput& input)
 // Fills the chart with diamonds. The user places the left or right corner of one diamond, and then its upper or lower corner.
 Figure gannGrid (const FigureInput& input)
 {
-    const auto corner = input.at (0), neighbour = input.at (1), otherNeighbour = mirrorAtHeight (corner.y, neighbour);
-    const Line side (corner, neighbour), otherSide (corner, otherNeighbour);
-    Figure figure (extendToBounds (side, input.chart));
-    if (! isSlanted (side))
+    const auto first = input.at (0), second = input.at (1), mirrored = mirrorAtHeight (first.y, second);  // mirrored: below if second is above
+    const Line sideToSecond (first, second), sideToMirrored (first, mirrored);
+    Figure figure (extendToBounds (sideToSecond, input.chart));
+    if (! isSlanted (sideToSecond))
         return figure;
-    addParallels (figure, side, otherNeighbour, input.chart);        // The opposite side of the diamond begins at otherNeighbour.
-    figure.addLine (extendToBounds (otherSide, input.chart));
-    addParallels (figure, otherSide, neighbour, input.chart);        // The side opposite otherSide begins at neighbour.
+    addParallels (figure, sideToSecond, mirrored, input.chart);      // One of these is the opposite side, which begins at `mirrored`.
+    figure.addLine (extendToBounds (sideToMirrored, input.chart));
+    addParallels (figure, sideToMirrored, second, input.chart);      // One of these is the opposite side, which begins at `second`.
     return figure;
 }
 }

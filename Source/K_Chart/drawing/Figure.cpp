@@ -49,10 +49,10 @@ Line extendToStartOfPattern (const Line& visiblePart, const Line& line, float le
 {
     if (patternLength <= 0)                              // The line is solid.
         return visiblePart;
-    const float hiddenLength = line.getStart().getDistanceFrom (visiblePart.getStart());
-    const float lengthSincePatternRestarted = std::fmod (lengthBeforeLine + hiddenLength, patternLength);
-    const float lengthBeforePattern = std::max (hiddenLength - lengthSincePatternRestarted, 0.0f);   // not before the start of the line
-    return { line.getPointAlongLine (lengthBeforePattern), visiblePart.getEnd() };
+    const float visibleStart = line.getStart().getDistanceFrom (visiblePart.getStart());     // pixels from the start of the line
+    const float lengthOfBegunPattern = std::fmod (lengthBeforeLine + visibleStart, patternLength);
+    const float patternStart = std::max (visibleStart - lengthOfBegunPattern, 0.0f);         // also from the start of the line, and not before it
+    return { line.getPointAlongLine (patternStart), visiblePart.getEnd() };
 }
 
 // Joins points by lines, and adds their visible parts to the path. patternLength: after which the dashes repeat; 0: solid.
@@ -69,7 +69,7 @@ void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::
         {
             if (endOfPath == visiblePart->getStart())
                 continueAlong (path, *visiblePart);
-            else                                         // begins a little out of view, so that the edge of the view cuts no dash short
+            else                                         // starts where a dash starts, so that the dashes stay in place when the chart scrolls
                 addSeparateLine (path, extendToStartOfPattern (*visiblePart, line, lengthBeforeLine, patternLength));
             endOfPath = visiblePart->getEnd();
         }

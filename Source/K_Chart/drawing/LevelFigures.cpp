@@ -42,7 +42,7 @@ Line horizontalBetweenPoints (const FigureInput& input, double price)
     return { input.at (0).x, y, input.at (1).x, y };
 }
 
-// Horizontal lines over the whole chart at both points. The second one is labelled with the ratio 1 and its price: "1.000(11.24)".
+// Horizontal lines over the whole chart at two prices. Ratios count from the first price (0) to the second (1), whose label is "1.000(11.24)".
 Figure wideLevelsOfPoints (const FigureInput& input)
 {
     Figure figure (horizontalAt (input.at (0).y, input.chart));
@@ -127,12 +127,12 @@ static juce::String describeLevel (const FigureInput& input, double price)
     return first != second ? makeLabel (input, (first - price) / (first - second), price) : juce::String();
 }
 
-// Horizontal lines at the two prices that the user has chosen, and dashed ones at calculated prices. A finished drawing has a point for each line.
+// Horizontal lines at the two prices that the user has chosen, and dashed ones at calculated prices. A finished drawing stores them all.
 Figure percentLevels (const FigureInput& input)
 {
     auto figure = wideLevelsOfPoints (input);            // the lines at the two chosen prices
-    const auto points = input.isBeingPlaced ? completePercentLevels (input) : input.points;      // the two that the user has placed come first
-    for (const auto& calculated : std::span (points).subspan (2))
+    const auto allPoints = input.isBeingPlaced ? completePercentLevels (input) : input.points;   // both begin with the chosen points
+    for (const auto& calculated : std::span (allPoints).subspan (2))
         addLevel (figure, horizontalAt (calculated.y, input.chart), describeLevel (input, calculated.price), Figure::Stroke::dashed);
     return figure;
 }
@@ -221,9 +221,9 @@ static double findLargerSolution (double a, double b, double c) { return (-b + s
 static juce::Point<double> findCrossingFartherRight (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
 {
     const double x1 = centre1.x, y1 = centre1.y, x2 = centre2.x, y2 = centre2.y;
-    const double slope = (x1 - x2) / (y1 - y2);          // both crossings are on the line y = offset - slope * x
+    const double slope = (x1 - x2) / (y1 - y2);  // one circle's equation less the other's is a line through both crossings: y = offset - slope * x
     const double offset = (radius2 * radius2 - radius1 * radius1 + x1 * x1 - x2 * x2 + y1 * y1 - y2 * y2) / (2 * (y1 - y2));
-    // With this y, the equation of the second circle becomes a * x * x + b * x + c = 0.
+    // Put into the equation of the second circle, this y gives a * x * x + b * x + c = 0.
     const double a = 1 + slope * slope, b = -2 * (x2 + slope * (offset - y2)), c = x2 * x2 + juce::square (offset - y2) - radius2 * radius2;
     const double x = findLargerSolution (a, b, c);
     return { x, offset - slope * x };
@@ -237,7 +237,7 @@ static Point findThirdCorner (Point left, Point right)
     const float leftToRight = left.getDistanceFrom (right);          // Each side is proportional to the sine of the angle opposite it.
     const double leftToThird = leftToRight * sineAtRight / sineAtThird, rightToThird = leftToRight * sineAtLeft / sineAtThird;
     const auto corner = findCrossingFartherRight (left.toDouble(), leftToThird, right.toDouble(), rightToThird);
-    return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };
+    return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };   // whole pixels, like places of the mouse
 }
 
 // A triangle with fixed angles. The user places two corners. If their line is horizontal or vertical, only this line is shown.

@@ -226,12 +226,12 @@ private:
 class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
-    // A dialog for the style of the drawings on a chart. It lists their tools, because all drawings of a tool change together, except for notes.
+    // A dialog for the style of the drawings on a chart. It lists tools, as all drawings of a tool change together. Only notes change one by one.
     explicit CSet_Line (CLine_Manager& linesOnChart) : manager (&linesOnChart)
     {
         const auto selected = linesOnChart.getSelectedLine();
         for (const auto& drawing : linesOnChart.getCurrentLines())
-            if (drawing->id != textNote || drawing == selected)      // The id is that of the tool. Of all notes, only a selected one can change.
+            if (const bool isNote = drawing->id == textNote; ! isNote || drawing == selected)        // each note has a text of its own
                 addEditableLine (drawing);
         drawingOfEachTool = chooseDrawingOfEachTool (selected);
 

@@ -56,10 +56,10 @@ void addFibonacciLines (Figure& figure, float start, Distance previous, Distance
 // Where to begin repeating a line at equal distances: to the right of the start or, if the distance is negative, to its left.
 static float findFirstRepetition (float start, float distance, const FigureChart& chart)
 {
-    const float edgeReachedFirst = distance > 0 ? 0 : chart.width;
-    const float linesBeforeEdge = std::floor ((edgeReachedFirst - start) / distance);
-    if (linesBeforeEdge > 1)
-        return start + linesBeforeEdge * distance;       // skips all but the last of these lines, as there may be thousands
+    const float edgeNearStart = distance > 0 ? 0 : chart.width;      // where the lines enter the chart if the start is out of view
+    const float linesBeforeChart = std::floor ((edgeNearStart - start) / distance);
+    if (linesBeforeChart > 1)
+        return start + linesBeforeChart * distance;      // skips all but the last of these lines, as there may be thousands
     return start + distance;
 }
 

@@ -242,7 +242,7 @@ void CFormula_Data::onResults (const CFormula&, const CResults& results)
     areFiguresMissing = publishedFigures->isLoaded() && ! wereFiguresAdded;
 }
 
-// Gives the formula the price bars of a security.
+// Gives the formula the price bars of a security. The formula of one indicator expects published figures in place of the opening prices.
 std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& securityCode, int barsPeriod)
 {
     const bool areInChart = juce::String (securityCode) == chartBars.getCode() && barsPeriod == chartBars.getPeriod();
@@ -250,7 +250,7 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& securi
         return loadOtherBars (juce::String (securityCode), barsPeriod);
     auto bars = chartBars.copyBars();
     if (publishedFigures != nullptr)
-        publishedFigures->writeIntoBars (bars);          // in place of opening prices, if the formula reads the figures there
+        publishedFigures->writeIntoBars (bars);          // changes nothing for other formulas
     return bars;
 }
 

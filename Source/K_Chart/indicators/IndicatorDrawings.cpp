@@ -94,7 +94,7 @@ void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<ju
         points.push_back (*point);
 }
 
-// Finds the two points that a line connects: the first two on show that are a start or an end. An end counts only after an earlier start.
+// Finds the two points that a line connects: the first two starts or ends on show, even if both are starts. An end needs an earlier start.
 std::vector<juce::Point<float>> findPointsToConnect (const Canvas& canvas, const FormulaDraw& line)
 {
     std::vector<juce::Point<float>> points;

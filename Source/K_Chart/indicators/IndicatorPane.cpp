@@ -398,8 +398,8 @@ void CFormulaBlock::resized()
     {
         layOutTitle (area.removeFromTop (titleHeight));
         const int linesWidth = std::max (getWidth() - axis->getAxisLabelWidth(), 0);
-        lines->setBounds (area.withX (linesLeft).withWidth (linesWidth));        // linesLeft: one pixel stays free at the left edge
-        axis->setBounds (area.withLeft (lines->getRight()));             // getAxisLabelWidth() less the pixel that is free at the left
+        lines->setBounds (area.withX (linesLeft).withWidth (linesWidth));        // one pixel stays free at the left edge
+        axis->setBounds (area.withLeft (lines->getRight()));                     // the rest of the width
     }
     if (badges != nullptr)
         badges->setBounds (lines->getBounds());

@@ -71,7 +71,7 @@ void ChartMouse::giveKeyboardToChart (const juce::MouseEvent& press)
 {
     if (press.eventComponent != &chart)
         chart.mouseDown (press);                         // takes the keyboard, unless the user is typing a text elsewhere
-    chart.takeKeyboardForEscape();                       // takes it even then if Escape can hide the cross-hair or the drawing tools
+    chart.takeKeyboardForEscape();                       // takes it from such a text, too, if Escape can hide the cross-hair or the drawing tools
 }
 
 // Selects the pane that the user has pressed, and the line of an indicator if there is one under the mouse.

@@ -253,10 +253,10 @@ void QZ_KChart::barsChanged (int event)
 void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStockButton();
-    const int selectedTab = indicatorChooser.getSelectedTab();
-    loadUserSettings();                                  // selects the tab that this user had selected last
-    if (selectedTab != tabForEverybody)                  // the other tabs need a sign-in: he may have signed in to use this one
-        indicatorChooser.getTabs()->selectTab (selectedTab);
+    const int tabBeforeLogin = indicatorChooser.getSelectedTab();
+    loadUserSettings();                                  // may select another tab
+    if (tabBeforeLogin != tabForEverybody)               // all other tabs need a login: the user may have logged in to see this one
+        indicatorChooser.getTabs()->selectTab (tabBeforeLogin);
 }
 
 // The connection is back: the chart asks again for what it may have missed. Bars that it has are kept up to date by themselves.

@@ -79,12 +79,11 @@ void PaneLayout::dragBorder (juce::Range<int> area, int lowerPane, int y)
 {
     if (lowerPane > getNumPanesBelowPrice())             // the pane was closed during the drag
         return;
-    // One of the panes below the price pane may be enlarged. It stays enlarged when the user drags the border below the price pane.
-    const bool isBelowPricePane = lowerPane == 1, staysEnlarged = isBelowPricePane && enlargedPane != noPane;
-    if (staysEnlarged)
-        resizePricePane (area, y);
+    const bool isBelowPricePane = lowerPane == 1;
+    if (isBelowPricePane && enlargedPane != noPane)
+        resizePricePane (area, y);                       // the enlarged pane is one of those below, and stays enlarged
     else
-        resizeTwoPanes (area, lowerPane, y);
+        resizeTwoPanes (area, lowerPane, y);             // the user chooses the heights of both panes, so none stays enlarged
 }
 
 // Moves the border between a pane and the one above it to the height y, as far as both have room. No pane stays enlarged.

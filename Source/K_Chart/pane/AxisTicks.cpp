@@ -53,10 +53,11 @@ double chooseStepFromZero (const ValueScale& scale, double usualStep)
     const double longerSide = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= longerSide)
         return usualStep;
-    const double roundValue = roundDownToOneDigit (longerSide), valueFartherFromZero = roundDownToTwoDigits (longerSide);   // 4000, 4300 for 4321
+    const double roundValue = roundDownToOneDigit (longerSide);                  // 4000 for 4321
     if (isFarEnoughFromZero (scale, roundValue))
         return roundValue;
-    return isFarEnoughFromZero (scale, valueFartherFromZero) ? valueFartherFromZero : onlyZero;
+    const double lessRoundValue = roundDownToTwoDigits (longerSide);             // 4300 for 4321: a little farther from the 0 than 4000
+    return isFarEnoughFromZero (scale, lessRoundValue) ? lessRoundValue : onlyZero;
 }
 
 // Puts ticks at even steps, from 0 up to the top of the axis, and from 0 down to its bottom.
@@ -89,9 +90,9 @@ TickValues computeFromTop (const ValueScale& scale, double step)
 // Estimates a round distance between the values on an axis: as much as two labels are high, but at most half of the range plus 0.5.
 double estimateStep (double range, double height)
 {
-    const double hundredthsPerLabel = 100 * range / std::floor (height / labelHeight);      // hundredths, because roundStep() returns whole numbers
-    const double mostHundredths = 100 * (range / 2 + 0.5);                       // the 0.5 allows larger steps in small ranges
-    return roundStep (std::min (2 * hundredthsPerLabel, mostHundredths)) / 100;
+    const double heightOfTwoLabels = 2 * (100 * range / std::floor (height / labelHeight));  // in hundredths: roundStep() returns whole numbers
+    const double largestStep = 100 * (range / 2 + 0.5);                          // in hundredths, too; the 0.5 allows larger steps in small ranges
+    return roundStep (std::min (heightOfTwoLabels, largestStep)) / 100;
 }
 
 // Chooses a round distance between the values on an axis, so that each label has twice its height as room.
@@ -113,7 +114,7 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// An axis of large numbers names their unit, such as "X1000", in the label of its 0. If no 0 is inside the axis, this adds one at the bottom.
+// An axis of large numbers names their unit, such as "X1000", in place of the 0. If it has no 0, this adds a label for the unit at the bottom.
 void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
 {
     const bool areNumbersLarge = getUnitForShortLabels (scale, /*lotSize*/ 1) > 1;
@@ -121,7 +122,7 @@ void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
         return;
     const float bottom = scale.top + scale.height;
     std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsToNextLabel; });
-    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
+    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });       // 0 only means that the label names the unit
 }
 
 // How many decimals the numbers on an axis have. An axis of whole numbers only has decimals if two labels would read the same without them.
@@ -149,10 +150,10 @@ juce::String formatLabel (double number, double unit, int decimals)
     return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals); // whole numbers are cut off, not rounded
 }
 
-// Makes the labels of an axis of prices, or of volumes in lots of 100 shares. Large numbers are divided by a unit, which the label at 0 names.
+// Makes the labels of an axis of prices, or of volumes in lots of 100 shares. Large numbers have a unit: 25 is 25000 if one label is "X1000".
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    addLabelForUnit (values, scale);
+    addLabelForUnit (values, scale);                     // may add a 0, for which formatLabel() writes the unit
     const double unit = getUnitForShortLabels (scale, settings.lotSize);         // lotSize: 100 for volumes, otherwise 1
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;

@@ -17,8 +17,8 @@ BarSlots::BarSlots (juce::Range<int> area, int barCount, bool showsNewest) : lef
     const int slots = std::max (barCount, 0) + (showsNewest ? freeSlotsAfterNewest : 0);
     if (slots == 0)
         return;
-    const float bodiesToFillPane = static_cast<float> (slots) * (1 + gapPerBody);     // if there were no gaps between them
-    body = static_cast<float> (area.getLength()) / bodiesToFillPane;
+    const float widthInBodies = static_cast<float> (slots) * (1 + gapPerBody);        // the width of the pane, measured in bodies instead of pixels
+    body = static_cast<float> (area.getLength()) / widthInBodies;
     gap = gapPerBody * body;
 }
 

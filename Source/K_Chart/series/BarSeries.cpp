@@ -106,7 +106,7 @@ void CK_Data::addNewestBars (const norvek::GluedK& answer)
         startReloading (newest);
 }
 
-// reloadedBars is being filled, from the newest bar back to earlier ones. Adds new and changed bars, or gives up if they don't fit.
+// New or changed bars have come while all bars are being loaded again. Adds them to those loaded so far, or gives up if they don't fit.
 void CK_Data::continueReloading (const HeldBars::Bars& newest)
 {
     if (! reloadedBars.areContinuedBy (newest, period))
@@ -303,7 +303,7 @@ bool CK_Data::zoomOut()
     return true;
 }
 
-// Shows more of the loaded bars. The event tells the chart whether some of them are new. False: all bars are on show already.
+// Shows more of the loaded bars. event: barsChanged if some were loaded just now, otherwise rangeMoved. False: all bars are on show already.
 bool CK_Data::showMoreBars (Event event)
 {
     auto window = shown;

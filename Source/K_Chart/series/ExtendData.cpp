@@ -113,7 +113,7 @@ void CForecast_F10::ask()
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getForecastData (asked, std::move (callback)); });
 }
 
-// Reads yearly results, or forecasts for the year after the finished one. Entries without a date are left out. The keys are abbreviated Chinese.
+// Reads yearly results or forecasts. Each names a finished year, and a forecast is for the year after it. The keys are abbreviated Chinese.
 std::vector<CForecast_F10::Report> CForecast_F10::readReports (const juce::var& answer, const char* list)
 {
     std::vector<Report> reports;
@@ -334,8 +334,8 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     for (const auto& entry : newestRatios)
         result.share.push_back (entry.ratio);
     result.industry = findIndustryRatiosOnSameDays (industryRatios, newestRatios);
-    const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));
-    if (! isTodayPublished && ! result.industry.empty()) // the industry's last ratio is yesterday's then, and is adjusted to today's prices
+    const bool isTodayPublished = shareRatios.contains (dayOf (bars.back()));    // the ratios of shares and industries are published together
+    if (! isTodayPublished && ! result.industry.empty()) // estimates the industry's ratio of today from the last published one
         result.industry.back() = changeRatio (result.industry.back(), industryChangeToday);
     return result;
 }

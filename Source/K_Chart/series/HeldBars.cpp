@@ -34,8 +34,8 @@ bool HeldBars::areContinuedBy (const Bars& newest, int period) const
         return true;
     if (isNoneReplaced)
         return ! mayBarsBeMissingBefore (newest);
-    const bool isNewBarUnfinished = newest.size() == 1, isOldBarUnfinished = std::next (firstReplaced) == bars.end();  // as the last of its list
-    return isNewBarUnfinished || isOldBarUnfinished || ! wasAdjusted (*firstReplaced, newest.front());       // only finished bars can be compared
+    const bool isNewBarLast = newest.size() == 1, isOldBarLast = std::next (firstReplaced) == bars.end();  // the last of a list may be unfinished
+    return isNewBarLast || isOldBarLast || ! wasAdjusted (*firstReplaced, newest.front());                 // compares only finished bars
 }
 
 // Adds the newest bars. They replace those of the same days and all later ones.
