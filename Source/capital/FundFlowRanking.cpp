@@ -178,9 +178,9 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
     searchBar.noticeArea = this;                         // In the short search bar, the notice "nothing found" would cover the text.
     addAndMakeVisible (searchBar);
 
-    customTimeLabel.setText ("自定义时间"_s, juce::dontSendNotification);
+    timeLabel.setText ("自定义时间"_s, juce::dontSendNotification);
     toLabel.setText ("至"_s, juce::dontSendNotification);
-    for (auto* label : { &customTimeLabel, &toLabel })
+    for (auto* label : { &timeLabel, &toLabel })
     {
         label->setFont (makeYaHeiFont (18.0f));
         label->setBorderSize ({});
@@ -208,27 +208,27 @@ CFundFlowListComplex::CFundFlowListComplex (const PanelContext& context)
 void CFundFlowListComplex::applySkinColours()
 {
     const auto text = findColour (skin::window::flat);
-    for (auto* label : { &customTimeLabel, &toLabel })
+    for (auto* label : { &timeLabel, &toLabel })
         label->setColour (juce::Label::textColourId, text);
     restoreLink.setColour (juce::HyperlinkButton::textColourId, text.withAlpha (0.6f));
     for (auto* bar : { &startDateBar, &endDateBar })
         bar->setColours (findColour (skin::window::border), findColour (skin::statusBar::searchField), findColour (skin::statusBar::searchText));
 }
 
-// Places the search field, the first and the last day and their buttons beside each other.
+// Places the search field, a label, the first and the last day, and their buttons beside each other. A narrow row has no room for the label.
 void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
 {
-    constexpr int searchWidth = 228, leastSearchWidth = 100, gapBeforeCaption = 14, gap = 8, dateWidth = 140;
+    constexpr int searchWidth = 228, leastSearchWidth = 100, gapBeforeTimeLabel = 14, gap = 8, dateWidth = 140;
     constexpr int gapBeforeButton = 20, buttonWidth = 47, gapBeforeLink = 16, linkWidth = 76;
-    const int captionWidth = getTextWidth (customTimeLabel.getFont(), customTimeLabel.getText());
+    const int timeLabelWidth = getTextWidth (timeLabel.getFont(), timeLabel.getText());
     const int toLabelWidth = getTextWidth (toLabel.getFont(), toLabel.getText());
 
-    const int widthOfDates = gap + dateWidth + gap + toLabelWidth + gap + dateWidth;
-    const int widthOfButtons = gapBeforeButton + buttonWidth + gapBeforeLink + linkWidth;
-    const int roomForSearchAndCaption = row.getWidth() - widthOfDates - widthOfButtons;
-    const bool hasRoomForCaption = roomForSearchAndCaption >= searchWidth + gapBeforeCaption + captionWidth;
-    searchBar.setBounds (row.removeFromLeft (juce::jlimit (leastSearchWidth, searchWidth, roomForSearchAndCaption)));
-    customTimeLabel.setVisible (hasRoomForCaption);
+    const int widthOfDatesAndGaps = gap + dateWidth + gap + toLabelWidth + gap + dateWidth;
+    const int widthOfButtonsAndGaps = gapBeforeButton + buttonWidth + gapBeforeLink + linkWidth;
+    const int roomForSearchAndTimeLabel = row.getWidth() - widthOfDatesAndGaps - widthOfButtonsAndGaps;
+    const bool hasRoomForTimeLabel = roomForSearchAndTimeLabel >= searchWidth + gapBeforeTimeLabel + timeLabelWidth;
+    searchBar.setBounds (row.removeFromLeft (juce::jlimit (leastSearchWidth, searchWidth, roomForSearchAndTimeLabel)));
+    timeLabel.setVisible (hasRoomForTimeLabel);
 
     int x = row.getX();                                  // where the search field ends
     const auto placeNext = [&] (juce::Component& part, int gapBefore, int width)
@@ -237,8 +237,8 @@ void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
         part.setBounds (x + gapBefore, row.getCentreY() - height / 2, width, height);
         x += gapBefore + width;
     };
-    if (hasRoomForCaption)
-        placeNext (customTimeLabel, gapBeforeCaption, captionWidth);
+    if (hasRoomForTimeLabel)
+        placeNext (timeLabel, gapBeforeTimeLabel, timeLabelWidth);
     placeNext (startDateBar, gap, dateWidth);
     placeNext (toLabel, gap, toLabelWidth);
     placeNext (endDateBar, gap, dateWidth);

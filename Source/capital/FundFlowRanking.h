@@ -100,7 +100,7 @@ private:
     void restoreDefaults();                              // also empties the search field and the days
 
     CSearchBar searchBar { false };
-    juce::Label customTimeLabel, toLabel;
+    juce::Label timeLabel, toLabel;
     CDateBar startDateBar { "yyyy-mm-dd" }, endDateBar { "yyyy-mm-dd" };
     CHvButton computeButton;
     CFormulaHyperlinkButton restoreLink;

@@ -27,13 +27,13 @@ stMarginTradingType makeRequest (const juce::String& block)
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
     : tellOwner (std::move (onChanged)), question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
 
-// Asks the exchange for the margin trading figures of all members of a block: of memberBlock if it is set, or else of blockId.
+// Asks for the margin trading figures of all members of a block. If memberBlock names a sector of the block, only this sector's shares are meant.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
     latestRequest = wanted;
     figures.clear();
     if (wanted.blockId.isEmpty())
-        return question.cancel();
+        return question.cancel();                        // Without a block, there is nothing to ask.
     question.ask ([wanted] (JsonCallback callback)
     {
         const auto sortedBy = MarginSortFieldNames[0].name.toStdString();        // Any will do: the order of the answer isn't used.

@@ -74,8 +74,7 @@ void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSte
     const bool areMillionsEnough = (amounts.max - amounts.min) / wantedSteps <= million;
     const double step = areMillionsEnough ? million : roundUpToMillions ((amounts.max - bottom) / wantedSteps);
     const double top = bottom + wantedSteps * step;
-    const bool needsAnotherStep = amounts.max > top;     // Rounding moved the bottom, and with it the top, down by less than a step.
-    numSteps = needsAnotherStep ? wantedSteps + 1 : wantedSteps;
+    numSteps = amounts.max > top ? wantedSteps + 1 : wantedSteps;        // Steps of a million begin below amounts.min, and may end below amounts.max.
     range = { .max = bottom + numSteps * step, .min = bottom };
 }
 

@@ -36,7 +36,7 @@ MarketCallback withoutChannel (JsonCallback callback)
     return [callback] (const std::string& json, bool, dvex::getter_indicator status) { callback (json, {}, status); };
 }
 
-void askForAmounts (const NorthChannel& channel, JsonCallback callback) { getText (channel.isShanghai, withoutChannel (callback)); }
+auto requestForAmounts (NorthChannel channel) { return [=] (JsonCallback callback) { getText (channel.isShanghai, withoutChannel (callback)); }; }
 
 // The content of a message that the exchange has sent by itself; void if the message reports a failure.
 juce::var contentOf (const std::string& json)
@@ -63,7 +63,7 @@ NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::fun
     auto& feed = getFeedOfAmounts (channel);
     changes = feed.subscribe ([this] (const std::string& message, bool /*isShanghai*/) { changeArrived (contentOf (message)); });
     reconnections = feed.resumed.subscribe ([this] { reload(); });
-    question.ask ([this] (JsonCallback callback) { askForAmounts (channel, callback); });        // answerArrived() gets the answer
+    question.ask (requestForAmounts (channel));          // answerArrived() gets the answer
 }
 
 void NorthAmountUpdates::changeArrived (const juce::var& newAmounts)

@@ -191,8 +191,8 @@ void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 
     const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
     crossHair.setPosition (placeInCrossHair);
-    crossHairLabel.setPosition (placeInCrossHair);       // moves the label only sideways
-    crossHairLabel.setBounds (crossHairLabel.getBounds().withY (getTopOfDates (crossHair.getHeight())));
+    crossHairLabel.setPosition (placeInCrossHair);       // fits the label to its text, and moves it sideways
+    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), getTopOfDates (crossHair.getHeight()));    // moves it up or down to the dates
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.

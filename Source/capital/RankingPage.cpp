@@ -173,7 +173,7 @@ void RankingPage::restoreListStates (const juce::var& pageState)
 // Lists all sectors or shares of the block with this id.
 void RankingPage::showBlock (const juce::String& blockId)
 {
-    const bool wasShareListFocused = getShareList().hasKeyboardFocus (true);
+    const bool wasShareListFocused = getShareList().hasKeyboardFocus (true);     // During a search, the keyboard works in the list of shares.
     searchedCode = {};
     blockIdOfTab = blockId;
     if (blockIdOfTab.isEmpty())                          // no tab has been chosen so far
@@ -183,7 +183,7 @@ void RankingPage::showBlock (const juce::String& blockId)
     else
         showAllShares();
     if (wasShareListFocused)
-        focusListInUse();
+        focusListInUse();                                // the list in which the keyboard worked before the search
 }
 
 void RankingPage::showAllSectors() { prepareForSectors(); getSectorList().showMembersOf (blockIdOfTab); }

@@ -35,24 +35,25 @@ int ShownRows::getFirstRowOfLastPage() const
 int ShownRows::getFirst() const { return isOnLastPage ? getFirstRowOfLastPage() : firstRow; }
 int ShownRows::getEnd() const { return isOnLastPage ? listLength : std::min (firstRow + rowsPerPage, listLength); }
 
-// Fits the number of rows to the panel's height. If the end of the list was on show, it stays on show.
+// Fits the number of rows to the panel's height. Where possible, rows come and go at the top, and the last row on show stays the same.
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
-    const int formerEnd = getEnd();
+    const int endOfShownRows = getEnd();
     rowsPerPage = std::max (0, numRowsThatFit);
-    firstRow = std::max (0, formerEnd - rowsPerPage);
-    isOnLastPage = formerEnd == listLength;
+    firstRow = std::max (0, endOfShownRows - rowsPerPage);
+    isOnLastPage = endOfShownRows == listLength;
 }
 
-// The list has changed, and the first row on show may have moved in it. The panel goes on showing this row, or else the last page.
+// Goes on showing the same rows after the list has changed, or the last page if it was on show already, or if one of three conditions is met.
 void ShownRows::listChanged (int newLength, int newPlaceOfFirstRow)
 {
-    const bool hasNewRows = newLength > listLength;
+    const bool areNewRowsWanted = followsNewRows && newLength > listLength;      // The user has paged down to see new rows.
     listLength = newLength;
     firstRow = newPlaceOfFirstRow;
     const bool areShownRowsGone = firstRow >= listLength;
-    if (areShownRowsGone || isPanelTooLowForPaging() || (hasNewRows && followsNewRows))
-        isOnLastPage = true;                             // The last page doesn't use firstRow.
+    const bool isPanelTiny = rowsPerPage < 3;            // One or two rows are too few to read on in the middle of the list.
+    if (areShownRowsGone || isPanelTiny || areNewRowsWanted)
+        isOnLastPage = true;
 }
 
 // Shows the rows above those on show. Returns false if there are none.
@@ -71,9 +72,10 @@ bool ShownRows::pageDown()
 {
     if (isOnLastPage)
         return false;
-    firstRow += rowsPerPage;
-    isOnLastPage = firstRow >= getFirstRowOfLastPage();  // The last page doesn't use firstRow.
-    followsNewRows = isLastRowOnShow();                  // As the last page ends with empty rows, the page before may show the last row, too.
+    const int firstRowOfLastPage = getFirstRowOfLastPage();
+    firstRow = std::min (firstRow + rowsPerPage, firstRowOfLastPage);
+    isOnLastPage = firstRow == firstRowOfLastPage;
+    followsNewRows = isLastRowOnShow();                  // If so, the panel will move on by itself when new rows come.
     return true;
 }
 

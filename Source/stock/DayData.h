@@ -25,7 +25,6 @@ private:
     void listChanged (int newLength, int newPlaceOfFirstRow);
     int getFirstRowOfLastPage() const;
     bool isLastRowOnShow() const { return getEnd() == listLength; }
-    bool isPanelTooLowForPaging() const { return rowsPerPage < 3; }
 
     int rowsPerPage = 0, listLength = 0;
     int firstRow = 0;                                    // on show, unless the last page is

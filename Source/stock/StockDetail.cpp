@@ -89,11 +89,12 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
     analysisSettings = settings["analysis"];
     const auto wantedState = getStateToRestore();
     lastChartStates = wantedState["Panels"];             // how the user left the charts
-    openingRequest = { .options = wantedState };         // read by the panels that are made below
-    restoreArchive (settings);                           // opens the analysis panel if the user had it open when he last saw such a page
+    openingRequest = { .options = wantedState };         // passes the wanted state on to the panels that are made below
     const bool isAnalysisWanted = readInt (wantedState, "ex_button") > 0, isArticleWanted = readText (wantedState, "ex_URL").isNotEmpty();
-    if (isAnalysisWanted || isArticleWanted)             // The panel also opens if wantedState asks for it, or for an article in it.
-        setAnalysisOpen (true);
+    if (isAnalysisWanted || isArticleWanted)
+        setAnalysisOpen (true);                          // The article opens in the analysis panel.
+    else
+        restoreArchive (settings);                       // opens the analysis panel only if the user had it open last time
     const int usualView = readInt (settings["content"], "DetailType");
     const int firstView = wantedState.isObject() ? readInt (wantedState, "DetailType") : usualView;
     createSidebar (settings["siderBar"], firstView);     // also opens the view
@@ -160,18 +161,18 @@ void Stock_Detail::showAdvertisement (const juce::String& functionId)
         loadView ("no_permission");
 }
 
-// Opens a view of the security on show, or of the one in openingRequest. If the view is a web page, changeAddress may change its web address.
+// Opens a view of the security on show, or of another one that was asked for. If the view is a web page, changeAddress may change its address.
 void Stock_Detail::loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress)
 {
     if (name.isEmpty())
         return;
     lastChartStates = getChartStates();                  // how the user leaves the charts, for the new view
-    params = getComponentParams();
-    if (openingRequest.code.isNotEmpty())
+    params = getComponentParams();                       // the security on show
+    if (openingRequest.code.isNotEmpty())                // Another security was asked for.
         params.code = openingRequest.code;
     view.showPage ({ .fileName = name + ".json", .titleOfOuterPage = getPageTitle(), .params = params,
                      .openingOptions = makeOptionsWith (lastChartStates), .changeAddress = changeAddress });
-    tellWhenSecurityChanges (sidebar.get());
+    tellWhenSecurityChanges (sidebar.get());             // Both panels beside the view are told when the user chooses another security in it.
     tellWhenSecurityChanges (analysis.get());
 }
 

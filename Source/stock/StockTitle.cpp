@@ -36,9 +36,9 @@ void drawChange (juce::Graphics& g, double change, const juce::String& text, juc
     if (change > 0)
     {
         const auto signFont = makeYaHeiFont (16.0f);
-        const auto distanceToTopOfDigits = (digitFont.getHeight() - signFont.getHeight()) / 2;         // from the sign's top, as both are centred
+        const auto halfHeightDifference = (digitFont.getHeight() - signFont.getHeight()) / 2;
         const TextRun plusSign ("+", signFont, area.getWidth());
-        plusSign.draw (g, area.translated (0, -distanceToTopOfDigits), juce::Justification::centredLeft);
+        plusSign.draw (g, area.translated (0, -halfHeightDifference), juce::Justification::centredLeft);    // lifts the sign to the digits' top
         area.removeFromLeft (plusSign.getWidth());
     }
     TextRun (text, digitFont, area.getWidth()).draw (g, area, juce::Justification::centredLeft);

@@ -224,16 +224,16 @@ void CFixDockCallOutBox::inputAttemptWhenModal()
 {
     const bool isOnOpeningButton = options.target.contains (juce::Desktop::getMousePosition());
     if (isOnOpeningButton)
-        closeWhenClickEnds();                            // While the box is open, the button gets no clicks, and so can't open the box again.
+        closeWhenClickEnds();                            // If the box closed at once, the button would get this click, and open it again.
     else
         close();
 }
 
-// The user has clicked the button that opened the box. The box closes when he releases the mouse, unless a double click has just opened it.
+// The user has clicked the button that opened the box. The box closes when he releases the mouse.
 void CFixDockCallOutBox::closeWhenClickEnds()
 {
-    const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
-    if (! isDoubleClick)
+    const bool isSecondOfDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
+    if (! isSecondOfDoubleClick)                         // The first click of a double click has just opened the box, which stays open.
         closesOnMouseRelease = true;
 }
 

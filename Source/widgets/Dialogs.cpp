@@ -80,7 +80,7 @@ int CQZCommonDialog::runModal()
     const ModalCall cancelledWhenUserChanges ([this] { exitModalState (dialogCancel); });
     juce::PopupMenu::dismissAllActiveMenus();
     modal = true;
-    setAlwaysOnTop (isAnotherDialogOpen() || wouldDialogBeCovered());    // before the window opens: the toolkit would replace an open one
+    setAlwaysOnTop (isAnotherDialogOpen() || wouldDialogBeCovered());    // before the window opens: an open one would close and open again
     joinDesktop();
     constexpr bool takesKeyboard = true;
     enterModalState (takesKeyboard);

@@ -4,14 +4,14 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// The toolkit reports a double click for each quick click after the first. This is wrong for the third one, which begins a new double click.
+// Of four quick clicks, the toolkit reports the second, third and fourth as double clicks. But the third only begins a new double click.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
     static juce::Time lastDoubleClick;
     const auto pause = doubleClick.mouseDownTime - lastDoubleClick;
     const bool isRightAfterDoubleClick = pause.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
     const bool isThird = isRightAfterDoubleClick && doubleClick.getNumberOfClicks() >= 3;    // Only clicks at the same place are counted.
-    lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;        // After a third click, the fourth completes a double click.
+    lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;        // Time() is long ago: the fourth click won't be taken for a third.
     return isThird;
 }
 

@@ -223,10 +223,9 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
     auto shownText = shorten (line, font, area.getWidth(), hasDots);
     if (justification.testFlags (juce::Justification::horizontallyCentred))
         shownText = shownText.trim();                    // blanks at one end would move the letters out of the middle
-    if (shownText == text)
-        return drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
-    constexpr bool addsDots = false;                     // The shortened text has its dots already.
-    drawText (g, shownText, area, justification, addsDots);      // measures the shortened text, which now fits, and draws it
+    if (shownText != text)
+        return drawText (g, shownText, area, justification, false);      // measures and draws the shortened text, which needs no more dots
+    drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
 }
 
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)
