@@ -205,11 +205,12 @@ static bool wasFirstPressInMainProgram (const GdkEventButton& secondPress)
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
+    const bool isSecondPressInBrowser = isSoonAfter (lastPressTime, press.time);
+    lastPressTime = press.time;
     if (wasFirstPressInMainProgram (press))
         windowOfFirstPress = nullptr;                    // null stands for the main program's window
-    else if (! isSoonAfter (lastPressTime, press.time))
-        windowOfFirstPress = presentWindow;              // This is a first press itself. At a second press, the window of the first one stays noted.
-    lastPressTime = press.time;
+    else if (! isSecondPressInBrowser)                   // At a second press, the window noted at the first one stays.
+        windowOfFirstPress = presentWindow;
     return windowOfFirstPress != presentWindow;
 }
 }

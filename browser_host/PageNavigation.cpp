@@ -34,12 +34,12 @@ BrowserActions PageNavigation::open (const std::string& address, const std::stri
     contentFromMainProgram = content;
     wantedPage = { openedAddress };
     auto actions = state == State::browserStarts ? nothingToDo : loadWantedPage();
-    actions.push_back (beginAtStartPosition());
+    actions.push_back (noteAndTellScrollPosition());     // how far down the page begins once it has loaded
     return actions;
 }
 
 // Has the opened page begin at startPosition, which the main program has set. Forgets how far the user has scrolled in earlier pages.
-BrowserAction PageNavigation::beginAtStartPosition()
+BrowserAction PageNavigation::noteAndTellScrollPosition()
 {
     const int pixels = std::exchange (startPosition, 0);
     scrollPositions = { { withoutStyleParameter (openedAddress), pixels } };
@@ -53,9 +53,9 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
     if (state == State::browserStarts)
         return nothingToDo;
     if (! isUserWaitingForNextPage())
-        wantedPage = { getPresentAddress (webKitAddress) };      // If an error page is on show, this is the page that failed.
+        wantedPage = { getPresentAddress (webKitAddress) };      // the page that the user sees; if it is an error page, the page that failed
     restoresScrollPosition = true;
-    if (! canReloadPageOnShow())                         // Another page is wanted, or the one on show is incomplete or not the main program's own.
+    if (! canReloadPageOnShow())                         // A page can be reloaded if it is complete and the main program's own.
         return loadWantedPage();
     state = State::waitsForWantedPage;
     return { { BrowserAction::reload } };
@@ -223,7 +223,7 @@ BrowserActions PageNavigation::wantedPageBegan()
     return wantedPage.address == blankPage ? nothingToDo : BrowserActions { tell ("OnLoadStart") };
 }
 
-// A first part of a page has appeared. If it is the wanted page, the main program is told. Otherwise, the wanted page loads again.
+// Does what comes next when a first part of a page has appeared. The main program is told if it is the wanted page.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
     if (! hasWantedPageBegun())
@@ -232,9 +232,9 @@ BrowserActions PageNavigation::pageAppeared (const std::string& address)
     if (isLoadingStartOrErrorPage())
         return nothingToDo;                              // The main program waits for neither of these two pages.
     if (kindOnShow == PageKind::blank)
-        return blankPageAppeared();                      // An empty page is no reason to load again: the wanted page may come after it.
+        return blankPageAppeared();                      // The wanted page may come after a blank one.
     if (shouldRetryWantedPageAfter (address))
-        return loadWantedPage();
+        return loadWantedPage();                         // Another page has come instead of the wanted one.
     state = State::partlyShown;
     return { tell ("OnLoadShown") };
 }
@@ -253,11 +253,11 @@ BrowserActions PageNavigation::blankPageAppeared()
     return nothingToDo;
 }
 
-// Loads the wanted page again if it was interrupted while the page before is still on show. After a second interruption, the page before stays.
+// Loads the wanted page again if the page on show may have interrupted it by leading elsewhere. After a second interruption, the page on show stays.
 BrowserActions PageNavigation::loadInterrupted()
 {
     if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
-        return nothingToDo;
+        return nothingToDo;                              // A blank page can't interrupt another one.
     const bool wasInterruptedBefore = wantedPage.lastObstacle == "interruption";
     wantedPage.lastObstacle = "interruption";
     if (! wasInterruptedBefore)
@@ -276,7 +276,7 @@ BrowserActions PageNavigation::loadEnded (const std::string& address)
     if (state == State::wantedPageLoads)
         return wantedPageDidNotAppear();                 // If the page had appeared, pageAppeared() would have changed the state.
     if (state == State::linkLoads || state == State::partlyShown)
-        return finishPageOnShow (address);               // In the state linkLoads, this is the page with the link: no other page has appeared.
+        return finishVisiblePage (address);              // If a link was loading, its page has not appeared, and the page with the link stays.
     return nothingToDo;
 }
 
@@ -304,7 +304,7 @@ BrowserActions PageNavigation::wantedPageDidNotAppear()
 }
 
 // Tells the main program that the page is complete, and leads the user to his former place in it.
-BrowserActions PageNavigation::finishPageOnShow (const std::string& address)
+BrowserActions PageNavigation::finishVisiblePage (const std::string& address)
 {
     state = State::complete;
     if (kindOnShow == PageKind::blank)

@@ -81,7 +81,7 @@ private:
     bool canReloadPageOnShow() const { return state == State::complete && kindOnShow == PageKind::trusted; }
     bool isOwnPage (const std::string& address) const { return trustedPages.isTrusted (address) || address == errorPage; }
     bool hasContentFromMainProgram() const { return wantedPage.address == openedAddress && ! contentFromMainProgram.empty(); }
-    BrowserAction beginAtStartPosition();
+    BrowserAction noteAndTellScrollPosition();
     void letUserGoBack() { addressBeforeGoingBack.clear(); }
     BrowserActions goBackTo (size_t place, const std::vector<std::string>& history);
     bool isStillGoingBack (const std::vector<std::string>& history) const;
@@ -91,7 +91,7 @@ private:
     std::string getPresentAddress (const std::string& webKitAddress) const;
     BrowserActions endPageIfForeign(), endPage(), requestWantedPage(), loadWantedPage(), endPageAndLoadWanted();
     bool hasLeftPageOpenedByMainProgram (const std::string& presentAddress) const, shouldRetryWantedPageAfter (const std::string& address);
-    BrowserActions showErrorPage (const std::string& address), finishPageOnShow (const std::string& address);
+    BrowserActions showErrorPage (const std::string& address), finishVisiblePage (const std::string& address);
     BrowserActions wantedPageBegan(), linkBegan(), earlierPageAppeared(), blankPageAppeared();
     BrowserActions loadFirstPage(), stayOnSamePage(), wantedPageDidNotAppear();
 

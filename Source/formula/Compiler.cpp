@@ -182,7 +182,7 @@ void FuncParser::placeVariablesBehindParameters()
 void FuncParser::addOutput (const CVariableTable& variable)
 {
     const auto outputNumber = static_cast<int> (formula.outputs.size());
-    formula.variableSlots.push_back (outputNumber);      // one number for each variable of the formula
+    formula.variableSlots.push_back (outputNumber);      // This list tells for each variable which output it is, or that it isn't one.
     formula.outputs.push_back ({ variable.attributes });
     formula.outputs.back().name = variable.name;         // the attributes only say how the output is drawn
 }

@@ -73,7 +73,7 @@ struct PrefixCodes
                                       7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8 };
     std::array<uint8_t, 256> numberOfByte {};         // for each byte, the number whose code it begins with
 
-    // Gives each number from 0 to 63 a code, and notes all bytes that begin with this code. The bytes of the next number follow.
+    // Gives each number from 0 to 63 a code. The bytes 0 to 255 are divided among the numbers in order: those of a number begin with its code.
     constexpr PrefixCodes()
     {
         size_t firstByte = 0;
@@ -249,14 +249,14 @@ struct Match
 class MatchFinder
 {
 public:
-    // Begins at the first byte of a text. The ring buffer gets blanks, which the text can repeat, and behind them the first bytes of the text.
+    // Begins at the first byte of a text. The ring buffer gets blanks, which the text can repeat, then the text's first bytes, then unused bytes.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        std::ranges::fill (ringBuffer, unusedByte);      // stays where neither blanks nor text are written
+        std::ranges::fill (ringBuffer, unusedByte);      // Blanks and text overwrite all but the end.
         std::fill (ringBuffer, ringBuffer + beginOfText, ' ');
         for (int i = 0; i < maxMatchLength; ++i)
             loadNextByte();                              // to the places from beginOfText on
-        // A match has at most maxMatchLength bytes, so only the last blanks are added to the search tree. Their own matches aren't used.
+        // Adds the last blanks before the text to the search tree: as many as the longest match can have. Their own matches aren't used.
         for (int distance = 1; distance <= maxMatchLength; ++distance)
             addPlaceAndFindMatch (beginOfText - distance);
         addPlaceAndFindMatch (beginOfText);              // finds the match for the first byte of the text

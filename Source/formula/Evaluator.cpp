@@ -371,7 +371,7 @@ Evaluator::Series Evaluator::findUnusedSeries() const
 {
     for (const auto& series : seriesPool)
         if (isOnlyInPool (series))
-            return std::weak_ptr (series).lock();        // unlike a copy, lock() makes sure that other threads have finished reading the series
+            return std::weak_ptr (series).lock();        // Unlike a copied pointer, lock() orders our writes after the last reads by other threads.
     return nullptr;
 }
 

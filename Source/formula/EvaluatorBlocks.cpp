@@ -149,8 +149,8 @@ static bool combinesSeries (const Value& left, const Value& right)
 // Prepares an operator such as +, to be computed when somebody needs the result. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& left, const Value& right)
 {
-    const bool needsBothSides = opcode != opOr;          // OR also has results where one side has no value, but computeLater() would leave them out
-    if (! hasManyBars() || ! combinesSeries (left, right) || ! needsBothSides)
+    const bool isOr = opcode == opOr;                    // OR has a result even where one side has no value. A delayed computation has none there.
+    if (isOr || ! hasManyBars() || ! combinesSeries (left, right))
         return {};
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::operation, .opcode = opcode }, { &left, &right }));
 }
@@ -171,19 +171,19 @@ std::optional<Value> Evaluator::prepareIf (Arguments arguments)
     return computeLater (Calculation::makeOperator ({ .kind = Calculation::ifThenElse }, { &condition, &yes, &no }));
 }
 
-// Prepares REF (source, barsBack), earlier values of a series, to be copied when needed. Gives nothing for few bars, no values or varying barsBack.
+// Prepares REF (source, barsBack), earlier values of a series, to be copied when needed. Gives nothing if REF has to be computed now.
 std::optional<Value> Evaluator::prepareRef (Arguments arguments)
 {
     Value &source = arguments[0], &barsBack = arguments[1];
     finishComputing (source);                            // its values must be there, to be copied later
     if (! hasManyBars() || ! source.isValidSeries() || ! barsBack.isNumber())
-        return {};
+        return {};                                       // Waiting saves no time, there are no values, or barsBack differs from bar to bar.
     const auto shift = toCount (barsBack.number);
     if (! shift)
         return {};
     const int firstBar = source.series->firstValid + *shift;
     if (firstBar >= barCount)
-        return {};
+        return {};                                       // No bar has a value so far back.
     Calculation result { .firstBar = firstBar };
     result.steps.push_back ({ .kind = Calculation::operand, .source = source.series, .barsBack = *shift });    // a single operand is just copied
     return computeLater (std::move (result));
@@ -227,7 +227,7 @@ void Evaluator::computeBlock (const Calculation& calculation, int firstBar, doub
             continue;
         }
         const Operand* operands = operandStack.pop (step.countOperands());       // they stay readable until the next push
-        // A step may write its result over its first operand, as it reads all operands of a bar before it writes the bar's result.
+        // The result may take the room of the first operand, which pop() has freed: each bar's operands are read before its result is written.
         double* target = calculation.isLast (step) ? output : operandStack.getRoomForResult (intermediateResults);
         computeOperator (step, operands, target, count);
         operandStack.push ({ .values = target, .number = 0 });                   // a series, for which the number isn't used

@@ -64,7 +64,7 @@ int findStartOfValueWhen (const KernelInput& condition, const KernelInput& data)
     for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
         if (isConditionTrue (condition.values[bar]))
             return data.firstValid;                      // the condition is met, but there is no data yet
-    return condition.firstValid;                         // no result needs missing data
+    return condition.firstValid;                         // When the condition is first met, there is data already. Before that, the result is 0.
 }
 
 // The arguments of OPTION (type, days, price, strike, interest, volatility, dividend) that may be series.
@@ -280,7 +280,7 @@ Value Evaluator::chooseForEachBar (int id, Arguments arguments)
     if (! condition.isValidSeries())
         return Value::makeInvalidSeries();
     const KernelInput conditionInput = toKernelInput (condition);
-    // Stands for a series without values: the kernel reads its numbers, but no result uses those before firstValid.
+    // Stands for a series without values: its first valid bar would lie behind the last one. The kernel needs some numbers to read, but uses none.
     const KernelInput missingSeries { .values = conditionInput.values, .firstValid = barCount };
     const auto getInput = [&] (const Value& series) { return series.isValidSeries() ? toKernelInput (series) : missingSeries; };
     return computeSeries (*findKernel (id, Shape::threeSeries),
@@ -313,7 +313,7 @@ Value Evaluator::callTurning (int id, Arguments arguments)
         return findTurnsOfChosenPrices (id, arguments);
     const int smallestTurn = toCount (arguments[1].number).value_or (0);
     const bool isZigzag = arguments.size() == 2;         // all others have three, as PEAK (CLOSE, 5, 1)
-    if (! isZigzag && smallestTurn < 1)                  // only zigzag lines may have smaller turns
+    if (! isZigzag && smallestTurn < 1)                  // Only zigzag lines may have turns of less than 1%.
         return Value::makeInvalidSeries();
     return computeForAllBars (id, arguments);
 }

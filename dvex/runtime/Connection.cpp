@@ -84,7 +84,7 @@ void Connection::finishConnecting()
     sendNewData();
 }
 
-// Has all registrations send the program new data. When the last one has done so, the monitors are told that the connection is back.
+// Has all registrations send new data, and hold a shared object meanwhile. When the last one releases it, monitors hear that the connection is back.
 void Connection::sendNewData()
 {
     const auto heldUntilSent = startWhenNobodyHoldsIt (executor, [this, connection = presentConnection] { tellMonitorsOf (connection); });

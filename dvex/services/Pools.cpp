@@ -52,7 +52,7 @@ int64_t Pool::updateTimeInMilliseconds (Library& library)
     return wasCommandForThisLibrary ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
 }
 
-// Makes now the time of the last update of the pool, and announces it. Shares that were found for an earlier update are no longer used.
+// Carries out a command to update the pool: makes now the time of its last update, and announces it. Shares found earlier are no longer used.
 void Pool::updateNow (Library& library)
 {
     const auto lastUpdate = updateTimeInMilliseconds (library), now = 1000 * library.exchange.now();

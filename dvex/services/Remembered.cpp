@@ -78,7 +78,7 @@ void Remembered::save()
     lock.unlock();                                       // Other threads needn't wait for the file.
     if (writeFile (rememberedFile, content, 0600))
         return;
-    lock.lock();                                         // saveAfter changes hasUnsavedChanges.
+    lock.lock();                                         // `mutex` must be locked while saveAfter() sets hasUnsavedChanges.
     saveAfter (Milliseconds (5000));
 }
 

@@ -239,7 +239,7 @@ void Feed::pushToAllSubscribers (const std::string& text, const std::function<bo
     const auto library = Library::running();
     if (! library || ! library->connection.isConnected())
         return;
-    ++changeCount;
+    ++changeCount;                                       // By this number, a request in progress notices that its data have changed.
     for (const auto& registration : library->registrations.all())
     {
         const auto subscription = std::dynamic_pointer_cast<Subscription> (registration);

@@ -154,14 +154,14 @@ unsigned IBlockSort::removeCallback (const std::string& key)
     return removeWatch (sortInterface, labelText (static_cast<SortObject*> (this)->label), key);
 }
 
-// Sends the present ranking of a block's members to a callback, once. Tests of the program can choose another outcome, such as a failure.
+// Sends the present ranking of a block's members to a callback, once.
 void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
     const auto library = Library::running();
     if (! library)
         return;
-    const auto answer = [label, callback, &exchange = library->exchange] (const Outcome& outcome)
-                        { if (callback) sendRanking (exchange, label, callback, outcome); };
+    const auto answer = [label, callback, &exchange = library->exchange] (const Outcome& testOutcome)
+                        { if (callback) sendRanking (exchange, label, callback, testOutcome); };     // Tests can ask for a failure instead.
     library->request ("IBlockSort::get_once", ForLog { labelText (label) }, answer);     // calls `answer` after a short wait
 }
 

@@ -70,7 +70,7 @@ private:
     // Puts the present value in the place of the one that was sent last. False: they are the same.
     template <typename Value> static bool replaceIfNew (std::atomic<Value>& sent, Value present) { return sent.exchange (present) != present; }
 
-    // Gives the callback all data. If the connection is blocked, it gets a failure first, the data later. Tests can want that or an empty message.
+    // Gives the callback all data. An empty message comes first if the connection is blocked (with the status `failed`), or if a test wants one.
     void startSending (const Outcome& testOutcome)
     {
         if (library.connection.isBlocked() || wantsFailure (testOutcome))

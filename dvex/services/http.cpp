@@ -164,7 +164,7 @@ void dvex::QZdata_get (const std::string& base, unsigned port, const std::string
     const service::Arguments arguments { base, runtime::withoutQuery (path) };              // The query may hold secrets.
     const auto simulate = [=] (service::Library& library) { return service::answerGet (library, runtime::hostOf (base), path); };
     constexpr auto serverWithoutMarket = service::Library::Server::account;                 // can be reached without a connection to the market
-    if (path.starts_with ('/') && service::isSimulatedHost (base))       // forwardToHost() lets a path without "/" fail
+    if (path.starts_with ('/') && service::isSimulatedHost (base))       // forwardToHost() answers a path without "/" with a failure.
         return service::answer (name, arguments, std::move (callback), simulate, serverWithoutMarket);
     service::forwardToHost (name, arguments, { .url = runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
 }

@@ -131,7 +131,7 @@ json::Array changesSincePapers (const std::vector<Paper>& papers)
     return changes;
 }
 
-// Each research paper is about one share. Lists how far they were ahead of the index `days` trading days after the papers, if that is known.
+// Each research paper is about one share. Lists how far these shares were ahead of the index `days` trading days later, if that is known.
 std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
 {
     std::vector<double> leads;

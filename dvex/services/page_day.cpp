@@ -145,7 +145,7 @@ json::Array sharesAtUpperLimit (const SharesOfDay& shares)
     return json::Array (cardsByDays | std::views::values);
 }
 
-// The shares that reached the highest price allowed on this day, and held it or fell from it ("opened"), and those at the lowest price allowed.
+// Three lists of shares: at the highest price allowed on this day ("held"), fallen from it ("opened"), and at the lowest price allowed ("lowest").
 json::Value sharesAtLimits (const SharesOfDay& shares)
 {
     json::Array opened, lowest;

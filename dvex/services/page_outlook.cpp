@@ -51,7 +51,7 @@ std::string sideText (Bars bars, const std::string& nameOfLastDay)
     return side + "，第" + std::to_string (days) + "天。";
 }
 
-// Tells how the price moved in 5 and 20 days, and on which side of its average it stands, since today ("今日刚站上") or earlier.
+// Tells how the price moved in 5 and 20 days, and for how many days it has been above or below its average. dayName: as "今日" (today)
 std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& dayName)
 {
     if (bars.size() <= daysPerMonth)

@@ -109,9 +109,9 @@ PurchaseCondition conditionOfPool (const std::string& pool)
     constexpr auto first = &market::Purchase::meetsFirstSearchCondition, second = &market::Purchase::meetsSecondSearchCondition;
     constexpr auto firstOrSecond = &market::Purchase::meetsAnyCondition;
     static const std::map<std::string, PurchaseCondition> conditions { { "基础", everyPurchase }, { "综合优选", &market::Purchase::isBestChoice },
-        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },     // executives: bought on days in a row; several on one day; either
-        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },     // brokers: successful for some days; for longer; either
-        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };   // large investors: bought fast; bought most of all; either
+        { "连续增持", first }, { "集中增持", second }, { "连续+集中", firstOrSecond },     // executives: first = one buys day after day, second = several buy
+        { "短期", first },     { "中期", second },     { "短期+中期", firstOrSecond },     // brokers: first = successful for some days, second = for longer
+        { "火速增持", first }, { "主导增持", second }, { "火速+主导", firstOrSecond } };   // large investors: first = they buy fast, second = they buy most
     const auto found = conditions.find (pool);
     return found != conditions.end() ? found->second : noPurchase;
 }

@@ -173,7 +173,7 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
                     { "比上次上调", std::to_string (raisedCount) + "只", "下调" + std::to_string (loweredCount) + "只" } };
     const bool listsOnlyRaised = kind == "yq_up";
     const auto listed = listsOnlyRaised ? mostRaised (forecasts) : fastestGrowing (forecasts);
-    if (! listed.empty())                                // An empty table needs no median.
+    if (! listed.empty())                                // The median is that of all forecasts, listed or not. An empty table needs none.
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
     const auto best = listed.empty() ? Forecast() : listed.front();      // Without a company, the page shows "--".
     const auto* superlative = listsOnlyRaised ? "上调最多" : "增速最高";   // "raised most" or "growing fastest"

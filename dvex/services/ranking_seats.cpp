@@ -104,7 +104,7 @@ json::Value pictureOfRisesAndFalls (const Exchange& exchange, const SeatList& ne
 {
     const int numberOfTradingDay = newestTradedDay (exchange);
     const auto newestDay = market::midnightOf (numberOfTradingDay), dayBefore = market::midnightOf (numberOfTradingDay - 1);
-    const auto listOfDayBefore = newestList.day == dayBefore ? newestList : SeatList (exchange, dayBefore);  // reads that day's list
+    const auto listOfDayBefore = newestList.day == dayBefore ? newestList : SeatList (exchange, dayBefore);  // newestList may be a day newer
     std::vector<double> changes;
     for (const auto& share : listOfDayBefore.shares)
         changes.push_back (share.nextDayChange);         // the change on the newest day

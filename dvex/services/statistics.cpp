@@ -70,14 +70,13 @@ json::Object resultOf (const std::string& code, const std::vector<v1::HisQuote>&
 {
     Gains gains, avoidedLosses;
     for (const auto& stage : stagesOf (days))
-        if (stage.rising)                                // by its average prices: the price itself may be lower at the end
+        if (stage.rising)                                // Average prices decide what counts as rising, so the gain can be negative.
             gains.add (stage.change);
         else
             avoidedLosses.add (-stage.change);           // A price that fell by 5% is an avoided loss of 5, and counts as a success.
     return { { "secCode", code }, { "firstDate", timeText (days.front().time) }, { "latestDate", timeText (days.back().time) },
-             { "days", days.size() }, { "totalEarning", rounded (gains.total()) },
-             { "attackTimes", gains.count }, { "winRatio", gains.successPercent() },
-             { "maxEarning", rounded (gains.best) }, { "avgEarningRatio", rounded (gains.average()) },
+             { "days", days.size() }, { "totalEarning", rounded (gains.total()) }, { "attackTimes", gains.count },
+             { "winRatio", gains.successPercent() }, { "maxEarning", rounded (gains.best) }, { "avgEarningRatio", rounded (gains.average()) },
              { "avoidTimes", avoidedLosses.count }, { "avoidRatio", avoidedLosses.successPercent() },
              { "maxAvoidLoss", rounded (avoidedLosses.best) }, { "avgAvoidLoss", rounded (avoidedLosses.average()) } };
 }

@@ -57,7 +57,7 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Sends the program all shares that reached their upper price limit today, or the sectors of these shares. Later pushes bring only what is new.
+    // Sends the program records of today's limit-ups, the shares that reached the highest price allowed. Later pushes bring only what is new.
     void sendAll (const char* request, JsonCallback callback)
     {
         service::answer (request, service::Arguments(), std::move (callback), [this] (service::Library& library)

@@ -139,8 +139,8 @@ void cloudWatchLists::remove (const std::string& userId, const std::string& list
 // Renames a watch list of the user, unless another of his lists has the new name.
 void cloudWatchLists::rename (const std::string& userId, const std::string& encodedNewName, const std::string& encodedOldName, JsonCallback callback)
 {
-    changeWatchLists ("zxg::rename", { userId, encodedNewName, encodedOldName }, std::move (callback),
-                      [oldName = runtime::decoded (encodedOldName)] (WatchLists& lists, const std::string& newName)     // newName is decoded already
+    changeWatchLists ("zxg::rename", { userId, encodedNewName, encodedOldName }, std::move (callback),      // decodes the new name itself
+                      [oldName = runtime::decoded (encodedOldName)] (WatchLists& lists, const std::string& newName)
     {
         const auto list = find (lists, oldName);
         if (list == lists.end())
