@@ -103,7 +103,7 @@ private:
         return oldest;
     }
 
-    // Puts unsent events back at the front of the queue, the newest of them first. When the queue is full, the remaining ones are lost.
+    // Puts unsent events back at the front of the queue, in their old order. If the queue has no room for all of them, the oldest are lost.
     void putBack (const juce::StringArray& unsentEvents)
     {
         const std::lock_guard lock (mutex);

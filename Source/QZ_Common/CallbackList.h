@@ -69,11 +69,14 @@ public:
     // Calls all callbacks. Each may add or remove callbacks, or destroy this list.
     void call (Arguments... arguments)
     {
-        const auto entriesKeptAlive = entries;
+        const auto entriesKeptAlive = entries;               // in case a callback destroys this list
+        const auto& callbacks = entriesKeptAlive->callbacks;
         const int lastIdToCall = entriesKeptAlive->lastId;   // Callbacks that are added during the calls get higher ids, and aren't called.
-        for (int id = entriesKeptAlive->findNextId (0); id <= lastIdToCall; id = entriesKeptAlive->findNextId (id))
+        int id = 0;
+        for (auto next = callbacks.begin(); next != callbacks.end() && next->first <= lastIdToCall; next = callbacks.upper_bound (id))
         {
-            const auto copyOfCallback = entriesKeptAlive->callbacks.at (id);
+            id = next->first;
+            const auto copyOfCallback = next->second;        // in case the callback removes itself, which makes `next` invalid
             copyOfCallback (arguments...);
         }
     }
@@ -83,13 +86,6 @@ public:
 private:
     struct Entries
     {
-        // The id of the callback that was added after this one. If there is none, it is an id that no callback has yet.
-        int findNextId (int id) const
-        {
-            const auto next = callbacks.upper_bound (id);
-            return next != callbacks.end() ? next->first : lastId + 1;
-        }
-
         std::map<int, Callback> callbacks;
         int lastId = 0;
     };

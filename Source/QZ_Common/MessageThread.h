@@ -80,11 +80,10 @@ private:
 template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
 {
     const int number = requests.startNew();
-    // This function gets the receiver from toMessageThread, and is called only while the receiver lives. The receiver owns `requests`.
-    const auto takeIfLatest = [&requests, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
+    // `requests` is a member of the receiver. toMessageThread calls this function with the receiver, and only while the receiver lives.
+    return toMessageThread (receiver, [&requests, number, takeAnswer] (Receiver& livingReceiver, const auto&... answer)
     {
         if (requests.isLatest (number))
             std::invoke (takeAnswer, livingReceiver, answer...);
-    };
-    return toMessageThread (receiver, takeIfLatest);
+    });
 }

@@ -88,7 +88,7 @@ void switchUser (const Change& change)
     UserSettings::getInstance()->load();
 }
 
-// Signs in the new user or the visitor, and updates the whole program for him.
+// Signs in another user, or the same one again, or changes to the visitor, who isn't signed in. Then the whole program is updated for him.
 void carryOutPendingChange()
 {
     const auto change = *pendingChange;
@@ -98,7 +98,8 @@ void carryOutPendingChange()
     else
         switchUser (change);
     loadUserData();
-    if (! change.newUser)                                // The visitor is connected to the market here, other users before they are signed in.
+    const bool isVisitor = ! change.newUser;
+    if (isVisitor)                                       // Any other user was connected to the market before he was signed in.
         connectMarketForCurrentUser();
     tellStatisticsWhoUsesProgram();
     signInCallbacks.call (change.showHomePage);

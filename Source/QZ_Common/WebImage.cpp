@@ -225,9 +225,10 @@ static juce::String getPath (const juce::String& address)
 void WebImageCache::fetch (const juce::String& address, std::function<void (const juce::Image&)> onFetched) const
 {
     const auto path = getPath (address);                 // is empty if the address names a server, but no picture
-    const bool mayBeIpv6 = address.retainCharacters (":").length() > 2;      // "https://server:443/picture.png" has only two colons.
+    const bool mayBeIpv6 = address.retainCharacters (":").length() > 2;  // "https://server:443/1.png" has two, "https://[2001:db8::1]/1.png" more.
+    const auto answerLater = toMessageThread (onFetched);        // calls onFetched after the present event
     if (path.isEmpty() || mayBeIpv6)                     // IPv6 addresses aren't supported.
-        return toMessageThread (onFetched) (juce::Image());      // calls onFetched after the present event
+        return answerLater (juce::Image());
     const juce::URL url (address);
     const auto server = url.getScheme() + "://" + url.getDomain();
     const int usualPort = url.getScheme() == "http" ? 80 : 443, port = url.getPort() != 0 ? url.getPort() : usualPort;

@@ -38,7 +38,7 @@ CTopCountComponent::~CTopCountComponent() = default;
 // Sets the list up as the page file describes it, and selects the share that the user had selected there.
 void CTopCountComponent::applyLayoutParams (const juce::var& settings)
 {
-    CQuotationViewBase::applyLayoutParams (settings);
+    CQuotationViewBase::applyLayoutParams (settings);    // reads the sector into `model`, and the row to select into rowToSelectNext
     topCount = juce::jmax (0, static_cast<int> (settings.getProperty ("topCount", 10)));
     const auto sector = model->getRequest().blockId;
     if (tabBar != nullptr)
@@ -178,7 +178,7 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
     const auto name = getComponentName() + "_" + juce::String (number + 1);
-    const auto stateToRestore = makeObject ({ { "List", formerState } });    // A panel reads the state of its list under this name.
+    const auto stateToRestore = makeObject ({ { "List", formerState } });    // A panel looks for the state of its list under "List".
     const auto makePanel = [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); };
     lists[number].followsOtherPanels = false;            // The list doesn't change when the user selects a share elsewhere.
     lists[number].show ({ .componentName = name, .pageTitle = getPageTitle(), .stateToRestore = stateToRestore }, settings, makePanel);

@@ -52,7 +52,7 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
 // Shows new rows at the top of the list. The user still sees the rows that he saw before.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
-    const int formerPosition = getScrollPosition();      // on the first call, how far the list was scrolled on the user's last visit
+    const int formerPosition = getScrollPosition();      // Until rows have come, this is positionToRestore, from the user's last visit.
     list.updateContent();
     list.repaint();
     if (hasLoadingFailed())

@@ -34,10 +34,10 @@ LiveComponent::LiveComponent (const PanelContext& context) : BaseComponent (cont
     request();
 }
 
-// Creates the tab bar, if the settings describe one, and then the button for earlier lessons, which lies in front of the tab bar.
+// Shows the button for earlier lessons in front of the tab bar. Without a tab bar, there is no such button.
 void LiveComponent::applyLayoutParams (const juce::var& settings)
 {
-    BaseComponent::applyLayoutParams (settings);
+    BaseComponent::applyLayoutParams (settings);         // creates the tab bar, if the settings describe one
     if (tabBar != nullptr)
         addAndMakeVisible (historyButton);
     resized();

@@ -79,7 +79,7 @@ void CNewsListView::listArrived()
     else if (topArticle.id.isNotEmpty())                 // The list was on show already, and the user had scrolled down to this article.
         scrollBelowNewArticles();
     else
-        rememberTopArticle();                            // so that it can be found again when new articles move it down
+        rememberTopArticle();                            // The user may have scrolled to an article that has come only now.
     requestArticlesInSight();
     repaint();
 }

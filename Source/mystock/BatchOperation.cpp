@@ -97,10 +97,10 @@ void BatchOperationPanel::setTicks (const std::function<bool (int)>& isTicked)
     refreshTitleAndList();
 }
 
-// Ticks the rows that the user sees, and removes all other ticks. A row counts if at least half of it is in sight.
+// Ticks the rows of which the user sees at least half, and removes all other ticks.
 void BatchOperationPanel::tickVisibleRows()
 {
-    const int first = list.getRowContainingPosition (0, rowHeight / 2);
+    const int first = list.getRowContainingPosition (0, rowHeight / 2);  // If less than half of the top row is in sight, this is the next row.
     const int rowAtBottom = list.getRowContainingPosition (0, list.getHeight() - rowHeight / 2);
     const int last = rowAtBottom >= 0 ? rowAtBottom : getNumRows() - 1;      // -1: the rows end above the bottom of the list
     setTicks ([=] (int row) { return row >= first && row <= last; });

@@ -57,7 +57,7 @@ CloudGroups::CloudGroups (const juce::String& user, const Groups& usersGroups, s
 
 CloudGroups::~CloudGroups() { cloudWatchLists::unsubscribe (userId); }
 
-// Whether the server may lack something that the user has changed in a group, or still have a group that he has deleted.
+// Whether the server may lack the user's change or deletion of a group. Another device may have overwritten his change while it was being sent.
 bool CloudGroups::mayDifferFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
@@ -76,15 +76,15 @@ void CloudGroups::restoreUnsentChanges()
         restoreGroup (storedGroup);
 }
 
-// Restores a group as it was stored when the program ended: as the user had it, and as the server had it. A group that the user deleted has no name.
+// Restores a stored group. If it has no name, the user has deleted it in this program, but it may still have to be deleted on the server.
 void CloudGroups::restoreGroup (const juce::var& storedGroup)
 {
     const auto localName = readText (storedGroup, "name");
     const bool wasDeletedByUser = localName.isEmpty();
     if (! wasDeletedByUser)
         localGroups.push_back ({ GroupName (localName), splitCodes (readText (storedGroup, "codes")) });
-    auto& group = addSyncedGroup (localName, readState (storedGroup[stateOnServerKey]));         // The server may still have a deleted group.
-    group.expectedOnServer = readState (storedGroup[expectedStateKey]);  // after a change that the server hadn't answered yet
+    auto& group = addSyncedGroup (localName, readState (storedGroup[stateOnServerKey]));         // as the server had it
+    group.expectedOnServer = readState (storedGroup[expectedStateKey]);  // as the server was to have it after a request that it hadn't answered
 }
 
 void CloudGroups::markAllAsSent()
@@ -220,7 +220,7 @@ CloudGroups::ServerState CloudGroups::findStateOnServer (const SyncedGroup& grou
     if (! hasGroup (serverGroups, newState.name))
         return {};                                       // The server doesn't have the group.
     const bool hasNewCodes = splitCodes (serverGroups[newState.name].toString()) == newState.codes;
-    return hasNewCodes ? newState : ServerState { newState.name, oldState.codes };       // Codes from another device are merged later.
+    return { newState.name, hasNewCodes ? newState.codes : oldState.codes };     // Codes from another device are merged later.
 }
 
 // Shows the user at once what another device has changed in his groups. If the report may be outdated, all groups are soon read again.
@@ -241,11 +241,11 @@ void CloudGroups::reportArrived (const std::string& json)
     sendChangesToServer();                               // those of this user that the server still lacks
 }
 
-// Whether all groups must be read again, as a report may be outdated. A group that is being sent is instead sent once more, so both sides agree.
+// Whether the server's report of a changed group may be older than the latest change from here, so that all groups must be read again.
 bool CloudGroups::mustCheckReport (const juce::String& groupName)
 {
     const auto* group = findOnServer (groupName);
-    const bool willBeSentOnceMore = group != nullptr && isBeingSent (*group);
+    const bool willBeSentOnceMore = group != nullptr && isBeingSent (*group);   // After its answer, the server gets the group as it is here.
     return hasJustSentChange() && ! willBeSentOnceMore;
 }
 
@@ -256,7 +256,7 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
     if (! group.isDeletedHere())
         mergeCodes (group, serverCodes);                 // needs the codes that the server had before, in group.onServer
     group.onServer = { serverName, serverCodes };
-    group.wasChangedElsewhereDuringRequest = isBeingSent (group);
+    group.wasChangedElsewhereDuringRequest = isBeingSent (group);    // During a request, the server only sends what other devices have changed.
     return group;
 }
 
@@ -277,9 +277,9 @@ CloudGroups::SyncedGroup& CloudGroups::findGroupFor (const juce::String& serverN
     if (auto* knownGroup = findOnServer (serverName))
         return *knownGroup;
     auto& group = getSyncedGroup (serverName);           // the group that has this name in this program
-    const bool wasRenamedHere = group.onServer.exists();     // The server also has the group under its old name.
-    if (wasRenamedHere)
-        deleteOnServerLater (group.onServer);
+    const bool hasOtherNameOnServer = group.onServer.exists();           // findOnServer would have found it under the same name.
+    if (hasOtherNameOnServer)
+        deleteOnServerLater (group.onServer);            // The user has renamed the group here, so its old name must go.
     group.onServer = {};                                 // What the server has under the new name isn't known yet.
     return group;
 }
@@ -397,7 +397,7 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
 // Finds a group that has to give up its name on the server, as another group gets it.
 CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
-    for (const auto& waitingGroup : syncedGroups | std::views::reverse)      // If two groups exchange names, the first gives up its name.
+    for (const auto& waitingGroup : syncedGroups | std::views::reverse)      // If two groups exchange names, the last finds the first in its way.
     {
         auto* groupInTheWay = waitingGroup.mustBeRenamed() ? findOnServer (waitingGroup.localName) : nullptr;
         if (groupInTheWay != nullptr && ! groupInTheWay->wasRefused)         // What the server refused isn't tried again yet.
@@ -431,7 +431,7 @@ bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArr
     const bool isNew = ! group.onServer.exists();
     if (isNew)
         return isFreeOnServer (group.localName);
-    return group.wasChangedElsewhereDuringRequest || group.onServer.codes != codes;  // The other device may have overwritten the codes.
+    return group.wasChangedElsewhereDuringRequest || group.onServer.codes != codes;  // If two devices sent codes at once, either may have won.
 }
 
 // Deletes a group on the server after the user has deleted it here.
@@ -458,7 +458,7 @@ void CloudGroups::sendCodes (const MyStockGroup& localGroup)
     auto& group = getSyncedGroup (localGroup.name.text);
     const bool isNew = ! group.onServer.exists();
     if (isNew && codes.isEmpty())
-        return addEmptyGroup (group);                    // keeps the codes if another device has just made a group of this name
+        return addEmptyGroup (group);                    // Unlike replace(), this doesn't empty a group that another device has just made.
     const auto nameOnServer = isNew ? group.localName : group.onServer.name;
     rememberRequest (group, { nameOnServer, codes });
     cloudWatchLists::replace (userId, urlEncodeToStd (nameOnServer), toStdStrings (codes), passAnswerTo (&CloudGroups::requestAnswered));
@@ -498,12 +498,12 @@ void CloudGroups::requestAnswered (const std::string& json)
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
     const auto& newState = group.expectedOnServer;
-    group.onServer.name = newState.name;
-    if (! group.wasChangedElsewhereDuringRequest)        // Codes from another device are already in group.onServer.
-        group.onServer.codes = newState.codes;
     const bool wasDeleted = ! newState.exists();
     if (wasDeleted && group.wasChangedElsewhereDuringRequest)
         mustReadListAgain = true;                        // Another device may have made the group again.
+    group.onServer.name = newState.name;
+    if (! group.wasChangedElsewhereDuringRequest)        // Codes from another device are already in group.onServer.
+        group.onServer.codes = newState.codes;
 }
 
 // Forgets the groups that neither this program nor the server has any longer.

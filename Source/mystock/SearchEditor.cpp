@@ -108,10 +108,9 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     if (self == nullptr)
         return true;
     const bool isInDialog = keepsFocusWhenEmpty;         // Only fields in dialogs keep the focus.
-    const bool mayCloseDialog = isInDialog && typedText.isEmpty() && ! wasUsed;
     if (isEmpty() && ! isListOpen())                     // The listener may have shown another text or a list.
         endSearch();
-    return ! mayCloseDialog;
+    return wasUsed || typedText.isNotEmpty() || ! isInDialog;            // false: the key closes the dialog
 }
 
 // Returns the keyboard to where the user was before the search. In dialogs, the field keeps it.

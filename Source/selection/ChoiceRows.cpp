@@ -43,15 +43,15 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size that the row needs within this width. All lines begin to the right of the title. The later ones may hold one choice more than the first.
+// The size that the row needs within this width.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
     if (choices.empty() || width < cellWidth)
         return {};
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
-    const int mostInLine = numLines == 1 ? choicesInLines.front() : choicesInLines.front() + 1;
-    const int neededWidth = rightOfTitle + mostInLine * cellWidth;
+    const int mostInLine = numLines == 1 ? choicesInLines.front() : choicesInLines.front() + 1;     // The title counts as a choice of the first line.
+    const int neededWidth = rightOfTitle + mostInLine * cellWidth;       // All lines begin to the right of the title.
     return { juce::jmin (neededWidth, width), numLines * lineHeight + (numLines - 1) * lineGap };
 }
 
@@ -61,8 +61,8 @@ std::vector<int> CResizableArea::countChoicesInLines (int width) const
     std::vector<int> counts { 0 };
     for (const auto& choice : choices)
     {
-        const int numTitles = counts.size() == 1 ? 1 : 0;                // Only the first line has a title, which the limit counts, too.
-        const bool isBelowLimit = maxPerLine == 0 || numTitles + counts.back() < maxPerLine;         // 0: no limit
+        const int limit = counts.size() == 1 ? maxPerLine - 1 : maxPerLine;      // In the first line, the title counts as a choice.
+        const bool isBelowLimit = maxPerLine == 0 || counts.back() < limit;      // 0: no limit
         const int x = rightOfTitle + counts.back() * cellWidth;
         const bool fitsIntoLine = isBelowLimit && x + choice.button->getSuitWidth() <= width;
         if (! fitsIntoLine)

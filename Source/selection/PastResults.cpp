@@ -352,7 +352,7 @@ void CFormulaHistoryRecord::limitDays()
     const auto start = startField.getDay();
     const auto earliestEnd = isSet (start) ? start + days (1) : today - months (12);
     const auto latestEnd = hasMarketClosed (juce::Time (now * 1000)) ? today : yesterday;
-    endField.setDayLimits ({ earliestEnd, latestEnd });  // No day is left if the start is today. The user then has to choose an earlier start.
+    endField.setDayLimits ({ earliestEnd, latestEnd });
 }
 
 // 计算 was clicked: asks for the results of the days in the fields, or tells the user what is wrong with these days.
@@ -393,7 +393,7 @@ void CFormulaHistoryRecord::requestPage (int page)
     requestedPage = page;
     pageBar.showCurrentPage (page);
     isFailureTold = false;                               // If the server fails, the user is told so once.
-    gainPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());         // The table shows the gains within this period.
+    gainPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());     // The table shows gains within this period, and may be sorted by them.
     const auto& header = table.getHeader();
     const PastResultsRequest request { .firstDay = toText (requestedDays.start).toStdString(), .lastDay = toText (requestedDays.end).toStdString(),
                                        .order = getOrderFor (header.getSortColumnId(), periods[gainPeriod]),

@@ -184,11 +184,11 @@ std::unique_ptr<BaseComponent> CSelectStockResult::makeTable (const PanelContext
     return table;
 }
 
-// Covers the list with a spinner until new shares arrive. If the search fails, the user sees the former result of his own conditions again.
+// Covers the list with a spinner until new shares arrive.
 void CSelectStockResult::refreshList()
 {
     saveAsLastResult();                                  // The user can open the former result later, with 查看上次结果.
-    if (kind != ListKind::conditions)
+    if (kind != ListKind::conditions)                    // The shares that meet the user's own conditions are shown again if the search fails.
         clearResults();
     isNextListShownFromTop = true;
     head.setNotice ({});
@@ -301,11 +301,13 @@ void CSelectStockResult::showInFormerOrder()
 // Returns what is needed to show the same list when the user comes back to the page.
 juce::var CSelectStockResult::getPageState() const
 {
+    const bool isSavedByPage = kind != ListKind::conditions;
+    if (isSavedByPage)
+        return {};
     const auto lastVisit = getStateToRestore();
     if (isListYetToBeRestored)                           // The list hasn't been shown again since the last visit, so its state is the same.
         return makeObject ({ { "List", lastVisit["List"] }, { "Removed", lastVisit["Removed"] } });
-    const bool isSavedByPage = kind != ListKind::conditions;
-    if (isSavedByPage || ! showsShares())
+    if (! showsShares())
         return {};
     return makeObject ({ { "List", view->getListState() }, { "Removed", findRemovedCodes() } });
 }

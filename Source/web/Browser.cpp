@@ -287,7 +287,7 @@ static std::string getPathForServer (const std::string& pathInAddress)
     return path.empty() ? "/" : path;
 }
 
-// Fetches a file from a server that QZdata_get simulates. The request is a number for the answer, and an address: "12;https://web.test/rank".
+// Fetches a file for the web page. The request is a number, which the answer repeats, and an address: "12;https://web.test/rank".
 void CCefBrowser::fetchFile (const juce::String& request)
 {
     if (host == nullptr)                                 // The program that shows the page has ended.
@@ -295,7 +295,7 @@ void CCefBrowser::fetchFile (const juce::String& request)
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
     const auto url = request.fromFirstOccurrenceOf (";", false, false);
     const auto [scheme, server, path] = browser_host::parseAddress (url.toStdString());
-    if (! browser_host::isSimulatedHost (server))
+    if (! browser_host::isSimulatedHost (server))        // QZdata_get has only the files of simulated servers.
         return sendBytes ("qzFetched=" + number + noSuchFile);
     const auto sendAnswer = [this, url, number] (auto&, const std::string& content, const std::string&, auto status)
     {

@@ -59,7 +59,7 @@ JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 // Makes the window in which notices slide in and out.
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
-    addToDesktop();                                      // The constructor of the base class can't give the window the style flags of this class.
+    addToDesktop();                                      // again, as the base constructor can't call getDesktopWindowStyleFlags() of this class
     juce::Desktop::getInstance().getAnimator().addChangeListener (this);         // to close the window once a notice has slid out
 }
 

@@ -304,8 +304,8 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
         sendToPage (key);
     else if (key.isKeyCode (juce::KeyPress::escapeKey) && canLeavePage())
     {
-        hasPressedEscape = true;                         // allows leave(), which is called if the browser has no earlier page
-        browser->goBack();
+        hasPressedEscape = true;
+        browser->goBack();                               // If there is no earlier page, this leads to leave(), which checks hasPressedEscape.
     }
     else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
         browser->copy();
@@ -360,7 +360,7 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// The user has chosen a share in the web page. A list only remembers it. Any other page may have switched to it already, and other panels follow.
+// The user has chosen a share in the web page. If the web page is a list, the share is only remembered. Otherwise, other panels show it, too.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
     if (isList())
@@ -368,7 +368,7 @@ void Web_Component::setStockLinkage (const juce::String& code)
         params.code = code;
         return;
     }
-    if (hasPageSwitchedTo (code))
+    if (hasPageSwitchedTo (code))                        // The web page itself may show the share already.
         rememberPageSwitchTo (code);
     showInOtherPanels (code);
 }

@@ -32,7 +32,7 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         const auto allowedText = followsRefusedPoint ? juce::String() : findAllowedPart (typedText, editor);
         if (allowedText.isNotEmpty())
             return allowedText;
-        // If the point of 1.5 is refused, the 5 is refused, too: the field must not show 15. In 1..5, only the second point is refused.
+        // If the point of 1.5 is refused, the 5 is refused, too, as 15 would be wrong. In 1..5, only the second point is refused: 1.5 is right.
         if (followsRefusedPoint || isFirstPoint (typedText, editor))
             refuseNextDigits (editor);
         return editor.getHighlightedText();

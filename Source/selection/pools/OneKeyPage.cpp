@@ -56,9 +56,8 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .pageTitle = pageTitle })
 {
     sidebar.entryHeight = entryHeight;
-    // Shows the conditions of the selected entry. If the user has no right to them, false keeps the former entry selected.
-    // When the user has saved the conditions on show, their new entry is selected, but the conditions stay as they are.
-    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return keepsConditions || chooseEntry (id); };
+    // An entry can be selected if its conditions are on show already, or if the user has the right to see them.
+    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return areConditionsOnShow || showIfUsable (id); };
     sidebar.onItemMouse = [this] (auto& click) { if (click.mods.isPopupMenu()) showMenuLater (click.eventComponent->getComponentID()); };
     addAndMakeVisible (sidebar);
     createConditions();
@@ -200,13 +199,13 @@ void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (
 // Selects an entry in the sidebar, but leaves the conditions and the listed shares as they are.
 void CYIJianSanDiao::selectEntryAndKeepConditions (const juce::String& id)
 {
-    keepsConditions = true;
+    areConditionsOnShow = true;
     selectEntry (id);
-    keepsConditions = false;
+    areConditionsOnShow = false;
 }
 
 // Shows the combination that the user has just selected in the sidebar. False: it no longer exists, or he has no right to it.
-bool CYIJianSanDiao::chooseEntry (const juce::String& selectedId)
+bool CYIJianSanDiao::showIfUsable (const juce::String& selectedId)
 {
     if (! combinations->find (selectedId) || ! isUsable (selectedId))
         return false;
@@ -219,9 +218,9 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& selectedId)
 // Shows the conditions if the page has a combination, and the button for past results if it is a built-in one.
 void CYIJianSanDiao::showOrHideControls()
 {
-    const auto selectedEntry = sidebar.getSelectedId();
-    const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
     conditionPanel.setContentVisible (getShownEntry().isNotEmpty()); // also while the sidebar doesn't list the combination yet
+    const auto selectedEntry = sidebar.getSelectedId();  // The button opens the past results of this entry.
+    const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
     results->getHead().setHistoryButtonVisible (isBuiltIn);
 }
 

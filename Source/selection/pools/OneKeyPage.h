@@ -35,7 +35,7 @@ private:
     void selectFirstUsableEntry();
     void selectEntry (const juce::String& id);
     void selectEntryAndKeepConditions (const juce::String& id);
-    bool chooseEntry (const juce::String& selectedId);   // false: the user has no right to it
+    bool showIfUsable (const juce::String& selectedId);  // false: the user has no right to it
     bool isUsable (const juce::String& id) const;
     void showOrHideControls();
     void showSelectedCombination();
@@ -59,6 +59,6 @@ private:
     PoolData sharesFromServer { Pool::signalCombination };
     SelectStockChoices conditionsOfListedShares;         // the user may have chosen others since
     juce::String entryToSelectLater;                     // of the last visit: selected once the sidebar has it; empty from then on
-    bool keepsConditions = false;                        // while an entry is selected whose conditions are shown already
+    bool areConditionsOnShow = false;                    // while an entry is selected whose conditions are shown already
     std::vector<CallbackHandle> subscriptions;
 };
