@@ -25,9 +25,9 @@ int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 
 int64_t getPeriodNumber (int64_t endOfBar, int period)
 {
     if (period == minuteBars)
-        return divideDown (endOfBar, 60);                // 9:31 for the bar from 9:30 to 9:31: no other bar gets this number
-    if (isWithinDay (period))                            // 5 to 60 minutes: all these bars end at full five minutes, so it is enough to number those
-        return divideDown (endOfBar - 1, 300);           // minus 1, as 9:35 is the end of the five minutes from 9:30, not the start of the next ones
+        return divideDown (endOfBar, 60);                // each bar of one minute gets a number of its own
+    if (isWithinDay (period))                            // 5 to 60 minutes: two such bars never end in the same five minutes, so these are numbered
+        return divideDown (endOfBar - 1, 300);           // minus 1, as the minutes that end at 9:31, 9:32 ... 9:35 belong to the same five minutes
     const MarketTime date (endOfBar);
     switch (period)
     {
@@ -114,7 +114,7 @@ std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQu
             ++other;
         found.push_back (other);
         if (other != lastOther && getPeriodNumber (other->time, period) == periodNumber)
-            ++other;                                     // if the data has two bars for one period, each gets a bar of its own
+            ++other;                                     // If the next bar has the same time, too, it gets the next other bar.
     }
     return found;
 }
@@ -136,7 +136,7 @@ std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int peri
     for (const auto& bar : bars)
     {
         const int64_t periodNumber = getNumber (bar.time);
-        // Bars only tell when they end. For bars of five minutes, an hour that ends at 10:30 has begun at 9:35, the end of its first five minutes.
+        // Bars only tell when they end. The hour from 9:30 begins together with the five minutes that end at 9:35, so it counts from these on.
         while (begunCount < otherBars.size() && getNumber (getEndOfFirstPart (otherBars[begunCount], otherPeriod, period)) <= periodNumber)
             ++begunCount;
         latestBars.push_back (static_cast<int> (begunCount) - 1);

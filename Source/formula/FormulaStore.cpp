@@ -107,9 +107,9 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
     const std::string word = toUpperAscii (keyword);
     auto found = amongAllFormulas ? getAllFormulas() : collectCommonFormulas();
     std::erase_if (found, [&] (auto& formula) { return toUpperAscii (formula->getName()).find (word) == std::string::npos; });
-    const auto visible = getListedFormulas();         // house indicators (formulas of the program's own services) that aren't hidden
-    const auto isHidden = [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (visible, formula) == visible.end(); };
-    std::erase_if (found, isHidden);
+    const auto visibleHouseIndicators = getListedFormulas();      // house indicators are the formulas of the program's own services
+    const auto isVisible = [&] (auto& formula) { return std::ranges::find (visibleHouseIndicators, formula) != visibleHouseIndicators.end(); };
+    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && ! isVisible (formula); });
     std::ranges::stable_sort (found, {}, [] (auto& formula) { return formula->getName().size(); });
     return found;
 }
@@ -282,9 +282,9 @@ bool CFormulaMgr::addTreeItem (const std::string& item, int categoryId)
 // Removes a group from a category of the formula manager. False if there is no such group.
 bool CFormulaMgr::removeTreeItem (const std::string& group, int categoryId)
 {
-    const auto groups = getTreeItems (categoryId);    // the stored groups, and others that are only named by a formula
+    const auto groups = getTreeItems (categoryId);    // the stored groups, and others that exist only as long as a formula names them
     const bool exists = std::ranges::find (groups, group) != groups.end();
     if (exists)
-        std::erase (groupTree[categoryId].items, group);       // items: the names of the stored groups
+        std::erase (groupTree[categoryId].items, group);       // Only stored groups are in this list. The others need no removal.
     return exists;
 }

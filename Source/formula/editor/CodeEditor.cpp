@@ -315,8 +315,8 @@ void CCodeEditorCtrl::caretPositionMoved()
     const int cursorX = getCharacterArea (getCaretPos()).getX();
     if (cursorX <= rightEdge)
         return;
-    const int hiddenTextWidth = lineNumberWidth - getTextLeft(), widthToHideToo = cursorX - rightEdge;  // unscrolled text starts at lineNumberWidth
-    scrollToColumn ((int) std::ceil ((float) (hiddenTextWidth + widthToHideToo) / getCharWidth()));
+    const int unscrolledTextLeft = lineNumberWidth, scrolledBy = unscrolledTextLeft - getTextLeft(), scrollFurtherBy = cursorX - rightEdge;
+    scrollToColumn ((int) std::ceil ((float) (scrolledBy + scrollFurtherBy) / getCharWidth()));
 }
 
 void CCodeEditorCtrl::editorViewportPositionChanged()

@@ -160,16 +160,16 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     updateHideCandlesBox();
 }
 
-// Shows the source and the parameters of a formula. Where they differ, the source is right.
+// Shows the source and the parameters of a formula. Where they differ, the source is right, as if the user had just typed its parameters there.
 void CFormulaEditorComponent::loadParamsAndSource (const CFormula& formula)
 {
     paramTable.setRows (toRows (formula.params));
     document.replaceAllContent (juce::String (formula.getSource()));
     codeEditor.moveCaretToTop (false);
-    lastDeclaredRows.clear();                            // So every parameter that the source declares counts as new.
-    hasSourceChanged = true;                             // So the table takes over the new parameters of the source.
-    hasTableChanged = false;                             // So the source takes over nothing from the table.
-    syncTableWithSource();
+    lastDeclaredRows.clear();                            // All parameters in the source count as new.
+    hasSourceChanged = true;
+    hasTableChanged = false;
+    syncTableWithSource();                               // copies the new parameters from the source to the table
 }
 
 // The user chooses a function from a list. Its name is inserted at the cursor.

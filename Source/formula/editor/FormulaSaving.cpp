@@ -92,19 +92,19 @@ void CFormulaEditorComponent::copyChangesToTable (const std::vector<FormulaParam
     hasSourceChanged = false;
 }
 
-// Once all rows of the table are complete, updates the parameters that the source declares. A source that declares none stays as it is.
+// Once all rows of the table are complete, updates the parameters that the source declares.
 void CFormulaEditorComponent::copyChangesToSource (const std::vector<FormulaParam>& paramsInSource)
 {
     std::vector<ParamRow> rows;
     const bool areRowsComplete = paramTable.readRows (rows);
     if (! areRowsComplete)
         return;
-    auto params = toParams (rows);
+    auto newParams = toParams (rows);
     if (! paramTable.hasStepColumn)
-        copySteps (paramsInSource, params);              // Steps that the table doesn't show stay as they are in the source.
-    const bool isSourceOutdated = ! paramsInSource.empty() && ! std::ranges::equal (params, paramsInSource, hasSameValuesAndStep);
-    if (isSourceOutdated)
-        declareInSource (params);
+        copySteps (paramsInSource, newParams);           // The new parameters keep the steps from the source, as the table shows none.
+    const bool hasSourceParams = ! paramsInSource.empty();       // Without them, the source stays as it is, and only the table has parameters.
+    if (hasSourceParams && ! std::ranges::equal (newParams, paramsInSource, hasSameValuesAndStep))
+        declareInSource (newParams);
     hasTableChanged = false;
 }
 
@@ -286,7 +286,7 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// Stores a formula again as it came with the program, if the user has given his version another name, or has undone all his changes.
+// Stores a formula again as it came with the program, if the user has undone all his changes, or renamed it: other formulas may use the former name.
 void CFormulaEditorComponent::bringBackShippedFormula (const std::string& formerName)
 {
     auto& store = *CFormulaMgr::getInstance();
@@ -298,7 +298,7 @@ void CFormulaEditorComponent::bringBackShippedFormula (const std::string& former
     if (hasUndoneChanges)
         shipped->isCommon = draft->isCommon;             // It stays in the user's list of common formulas.
     if (isRenamed || hasUndoneChanges)
-        store.addFormula (shipped);                      // If the names are the same, it replaces the user's version, and counts as unchanged.
+        store.addFormula (shipped);                      // This replaces the user's version, unless that has a new name.
 }
 
 // Replaces a stored formula by the user's changed version. If this fails, all stays as it was, and the reason is returned.
@@ -310,8 +310,8 @@ juce::String CFormulaEditorComponent::replaceStoredFormula()
     if (! store.renameFormula (formerName, newName))
         return "存在同名指标，请修改！"_s;
     draft->isCommon = storedFormula->isCommon;
-    store.addFormula (draft);                            // in place of the formula with the same name
-    bringBackShippedFormula (formerName);                // if the draft has a new name, or no longer differs from the shipped formula
+    store.addFormula (draft);                            // replaces the stored formula, which now has the new name
+    bringBackShippedFormula (formerName);                // A formula of the program returns if its name is free now, or all changes are undone.
     if (! transaction.save())
         return juce::String (transaction.getFailure());
     renameInChartSettings (juce::String (formerName), juce::String (newName));

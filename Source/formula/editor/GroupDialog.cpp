@@ -63,8 +63,7 @@ void CNewFormulaGroupComponent::paint (juce::Graphics& g)
 juce::String askGroupName (const GroupNameRequest& request)
 {
     CNewFormulaGroupComponent content (request);
-    const auto title = request.isForNewGroup() ? "新建公式组"_s : "修改公式组"_s;
-    const auto& titleOfSaveQuestion = title;             // the question whether to save a typed name when the dialog is closed
-    CModifiableTipDlg dialog (titleOfSaveQuestion, title, content, juce::DocumentWindow::closeButton);
+    const auto title = request.isForNewGroup() ? "新建公式组"_s : "修改公式组"_s;      // also for the question whether to save a typed name
+    CModifiableTipDlg dialog (title, title, content, juce::DocumentWindow::closeButton);
     return dialog.runModal() == dialogOk ? content.getName() : juce::String();
 }

@@ -274,10 +274,11 @@ void CInsertFunctionComponent::resized()
     ok.setBounds (buttons.withTrimmedRight (10).removeFromRight (100));
     searchBox.setBounds (area.getRight() - searchBoxWidth, 3, searchBoxWidth, 24);
 
-    categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));     // paint() draws a frame around this list
-    area.setLeft (area.getX() - frameWidth);             // The frames at the right begin on the right line of the list's frame.
-    helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - largestTableHeight)));  // draws its frame itself
-    auto table = area.reduced (frameWidth);              // paint() draws a frame around the table
+    // The categories, the functions and the help text have frames. The help text draws its own, and paint() draws those around the two lists.
+    categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));
+    area.setLeft (area.getX() - frameWidth);             // The frame of the categories shares its right line with the two frames beside it.
+    helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - largestTableHeight)));
+    auto table = area.reduced (frameWidth);              // the functions, below their header
     header->setBounds (table.removeFromTop (headerHeight));
     functionList.setBounds (table);
 }

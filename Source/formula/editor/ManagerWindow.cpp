@@ -65,7 +65,7 @@ CFormulaMainComponent::~CFormulaMainComponent()
         listener->managerClosed();
 }
 
-// Adds a button. After a click, the tree gets the keyboard, except if the user is only choosing a formula, or if the button still has the keyboard.
+// Adds a button. If its action disables the button, this loses the keyboard. Then the tree gets it, unless the user is only choosing a formula.
 void CFormulaMainComponent::addButton (ButtonIndex button, const juce::String& text, std::function<void()> action)
 {
     const auto kind = button == cancelButton ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm;
@@ -152,8 +152,8 @@ void CFormulaMainComponent::updateButtons()
     const auto formula = getSelectedFormula();
     const bool isFormula = formula != nullptr;
     const bool isUsersGroup = item != nullptr && item->getLevel() == groupLevel && isUsersOwnGroup (store(), item->getText(), item->getCategory());
-    const bool canModifyFormula = isFormula && item->getCategory() != formula_types::house;      // house: came with the program; the source is secret
-    const bool canDeleteFormula = isFormula && ! formula->isSystem;  // isSystem: came with the program, whose other formulas may use it
+    const bool canModifyFormula = isFormula && item->getCategory() != formula_types::house;      // the source of house formulas is secret
+    const bool canDeleteFormula = isFormula && ! formula->isSystem;  // System formulas stay, as other formulas may use them.
     enable (newButton, item != nullptr && canAddTo (*item));
     enable (modifyButton, isUsersGroup || canModifyFormula);
     enable (deleteButton, isUsersGroup || canDeleteFormula);

@@ -58,18 +58,15 @@ juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].tri
 bool isNewOrChanged (const ParamRow& param, const std::vector<ParamRow>& old) { return std::ranges::find (old, param) == old.end(); }
 bool wasInSource (const juce::String& name, const std::vector<ParamRow>& old) { return std::ranges::find (old, name, &ParamRow::name) != old.end(); }
 
-void copyRow (const juce::String& name, const std::vector<juce::StringArray>& source, std::vector<juce::StringArray>& target)
-{
-    const auto row = std::ranges::find (source, name, nameOf);
-    if (row != source.end())
-        target.push_back (*row);
-}
-
-void removeRow (const juce::String& name, std::vector<juce::StringArray>& rows)
+// Removes the row of a parameter, and returns its texts; none if there is no such row.
+juce::StringArray takeRow (const juce::String& name, std::vector<juce::StringArray>& rows)
 {
     const auto row = std::ranges::find (rows, name, nameOf);
-    if (row != rows.end())
-        rows.erase (row);
+    if (row == rows.end())
+        return {};
+    auto texts = *row;
+    rows.erase (row);
+    return texts;
 }
 }
 
@@ -179,15 +176,15 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
 // Updates the table after the user has changed parameters in the formula's source.
 void CParamComponent::applyChanges (const std::vector<ParamRow>& oldParams, const std::vector<ParamRow>& newParams)
 {
-    auto remainingRows = getTypedRows();                 // The loop removes each parameter of the source, so that only other rows remain.
+    auto remainingRows = getTypedRows();                 // The loop takes out the parameters that are in the source.
     std::vector<Texts> updatedRows;
     for (const auto& param : newParams)
     {
+        const auto typedRow = takeRow (param.name, remainingRows);
         if (isNewOrChanged (param, oldParams))
             updatedRows.push_back (toTexts (param));
-        else
-            copyRow (param.name, remainingRows, updatedRows);
-        removeRow (param.name, remainingRows);
+        else if (! typedRow.isEmpty())                   // It is empty if the user has deleted the row in the table.
+            updatedRows.push_back (typedRow);
     }
     // The remaining rows aren't in the source. They stay if the user has typed them only into the table, and go if he has deleted them in the source.
     for (const auto& row : remainingRows)

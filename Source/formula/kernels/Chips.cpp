@@ -52,7 +52,7 @@ bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 // The lowest bucket whose price isn't below this one. If only a tenth of a bucket is missing, that still counts as the same price.
 int Winner_Calc::findBucketFrom (double price) const { return toWholeBuckets ((price - lowestPrice) / bucketWidth + 0.9); }
 
-// Updates at which prices the shares were bought (`holdings`): the same part of those from every price is sold, and then counts at this bar's prices.
+// Updates `holdings`, which tells at which prices shares were bought. Every owner sells the same part of his, and the buyers pay this bar's prices.
 void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
 {
     const double tradedPart = getTradedPart (static_cast<double> (bar.volume), shareCount), keptPart = 1 - tradedPart;
@@ -67,7 +67,7 @@ void Winner_Calc::addHoldings (const v1::HisQuote& bar, double newHoldings)
 {
     const int first = findBucketFrom (bar.low);
     const int bucketsOfBar = std::max (toWholeBuckets ((bar.high - bar.low) / bucketWidth), 1);
-    const int end = std::min (first + bucketsOfBar, bucketCount);
+    const int end = first + bucketsOfBar;             // at most bucketCount, as the last bucket is for the highest price of all bars
     for (int bucket = first; bucket < end; ++bucket)
         holdings[static_cast<size_t> (bucket)] += newHoldings / bucketsOfBar;
     totalHoldings += newHoldings;

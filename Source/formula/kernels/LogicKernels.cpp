@@ -49,7 +49,7 @@ FirstResultBar filterAlternately (const KernelCall& call)
     return a.firstValid;
 }
 
-// Where the results of IF (condition, A, B) begin. They mustn't have gaps: if a series is chosen before it has begun, all results begin with it.
+// The first bar with a result of IF (condition, A, B). If A or B is chosen at a bar before its first value, all results wait for this first value.
 FirstResultBar findFirstResultOfIf (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
@@ -182,17 +182,17 @@ void removeEndedSignals (std::vector<int>& signalBars, const KernelCall& call, i
         signalBars.pop_back();
 }
 
-// SETVAL (signals, A, N, V): the N bars after a signal get the signal's V, and other bars get A. Where several signals set a bar, the latest counts.
+// SETVAL (signals, A, N, V): the N bars after a signal get the signal's V. All other bars get A, and so do bars that have a signal themselves.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
-    std::vector<int> activeSignals;                   // several, as an earlier signal may set more bars than a later one
+    std::vector<int> activeSignals;                   // The latest one counts, but an earlier one may set more bars.
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
         removeEndedSignals (activeSignals, call, bar);
         if (isNonZero (signals[bar]))
         {
-            call.out[bar] = getN (call, bar) == 0 ? v[bar] : a[bar];      // N = 0 sets the signal's own bar to V. Earlier signals don't set this bar
+            call.out[bar] = getN (call, bar) == 0 ? v[bar] : a[bar];      // N = 0: the signal sets only its own bar
             activeSignals.push_back (bar);
         }
         else if (activeSignals.empty())
@@ -212,7 +212,8 @@ void setBarsBeforeSignals (const KernelCall& call, int firstResult)
         if (! isNonZero (signals[signalBar]) || getN (call, signalBar) >= 0)
             continue;
         const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult);
-        const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);      // what later signals have set stays
+        // If firstBarAlreadySet is before this signal, later signals have set all bars from there to the signal. These bars stay as they are.
+        const int64_t end = std::min<int64_t> (signalBar, firstBarAlreadySet);
         for (int64_t bar = start; bar < end; ++bar)
             call.out[bar] = v[signalBar];
         firstBarAlreadySet = std::min (firstBarAlreadySet, start);

@@ -34,7 +34,7 @@ struct BlackScholes
     {
         const double lostTimeValue = getDensity (d1) * assetPrice * volatility / (2 * rootOfYears) * yieldFactor;
         const double interestOnStrike = interest * strikeToday * getProbabilityUpTo (sign * d2);
-        // The yield of a future is its interest. Formulas expect that this counts only if they also give a dividend.
+        // Without a dividend, the yield counts as 0, even that of a future, which is its interest: formulas expect this.
         const double dividends = paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0;
         const double changePerYear = -lostTimeValue - sign * interestOnStrike + sign * dividends;       // the sign is 1 for a call, and -1 for a put
         return changePerYear / 365;

@@ -94,12 +94,12 @@ inline void removeRoundingErrors (double* sums, int count)
     multiplyAndRound (sums, count, 1, [] (int, double, double rounded) { return rounded; });
 }
 
-// Turns sums into averages. If only a rounding error parts one from the newest value in its sum, it becomes that value, as formulas compare both.
+// Turns sums into averages. Formulas compare an average with the newest value in its sum, so if only a rounding error differs, it gets this value.
 inline void makeAverages (double* sums, int count, double factor, const double* newestValues)
 {
-    const auto chooseResult = [newestValues] (int i, double average, double roundedAverage)
+    const auto chooseResult = [newestValues] (int i, double unroundedAverage, double roundedAverage)
     {
-        return isAlmostEqual (average, newestValues[i]) ? newestValues[i] : roundedAverage;
+        return isAlmostEqual (unroundedAverage, newestValues[i]) ? newestValues[i] : roundedAverage;
     };
     multiplyAndRound (sums, count, factor, chooseResult);
 }

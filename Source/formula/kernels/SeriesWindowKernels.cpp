@@ -179,7 +179,7 @@ FirstResultBar barsOfSum (const KernelCall& call)
     for (int bar = call.barCount - 1; bar >= getFirstCommonBar (call); --bar)       // backwards, to find where the results begin
     {
         const int start = findStartOfSum (getValue (a, bar), x.values, x.firstValid, bar);
-        if (start == noResult)                        // even all values up to this bar don't reach A, so the results begin after this bar
+        if (start == noResult)                        // This bar has no result. As results can't have gaps, they begin after it.
             break;
         barsLeftToRead -= bar - start;
         if (barsLeftToRead < 0)

@@ -14,13 +14,13 @@
 template <typename Combine, typename GetValue> void combineUpTo (int bar, GetValue getValue, double* out, int count, int length, Combine combine)
 {
     double result = getValue (bar);
-    for (int windowStart = bar; windowStart > bar - length + 1; --windowStart)
+    for (int windowEnd = bar + length - 1; windowEnd > bar; --windowEnd)
     {
-        if (const int windowEnd = windowStart + length - 1; windowEnd < count)
+        if (windowEnd < count)
             out[windowEnd] = result;
-        result = combine (result, getValue (windowStart - 1));        // the next window begins one bar earlier
+        result = combine (result, getValue (windowEnd - length));     // the next window begins one bar earlier
     }
-    out[bar] = result;                                                // the last window ends at this bar
+    out[bar] = result;                                                // the last window ends at this bar, and needs no earlier value
 }
 
 // Combines the result that `out` has at each bar with all values from `start` to this bar. `combine` may add two numbers, or choose the higher one.
@@ -37,14 +37,14 @@ template <typename Combine, typename GetValue> void combineFrom (int start, int 
     }
 }
 
-// Writes at each bar the sum of the last `length` values, or what else `combine` makes of them. To be fast, it makes `length` results together: if
-// length is 3, those at bars 2, 3 and 4 all contain the value of bar 2. First the values up to this common bar are combined, then those after it.
+// Writes at each bar the sum of the last `length` values, or what else `combine` makes of them. To be fast, it makes `length` results together, which
+// all contain the value of a common bar. If length is 3, for example, the results at bars 2, 3 and 4 all contain the value of bar 2.
 template <typename Combine, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Combine combine)
 {
     for (int commonBar = first + length - 1; commonBar < count; commonBar += length)
     {
-        combineUpTo (commonBar, getValue, out, count, length, combine);
-        combineFrom (commonBar + 1, std::min (commonBar + length, count), getValue, out, combine);
+        combineUpTo (commonBar, getValue, out, count, length, combine);          // bar 2: values 0 to 2; bar 3: values 1 and 2; bar 4: value 2
+        combineFrom (commonBar + 1, std::min (commonBar + length, count), getValue, out, combine);  // bar 3: adds value 3; bar 4: adds values 3 and 4
     }
 }
 
@@ -63,15 +63,16 @@ template <typename Sums, typename... GetDifference>      // one GetDifference fo
 void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int windowCount, GetDifference... getDifference)
 {
     Sums upToBase, fromBase;
-    double distance = 0;                                 // the same as `step`: some kinds of sums need it, too
+    double distance = 0;                                 // `step` as a double: some kinds of sums multiply values by it
     for (int step = 0; step < length; ++step, ++distance)
     {
         upToBase = upToBase + Sums::ofBar (-distance, getDifference (-step)...);
-        sumsUpToBase[length - 1 - step] = upToBase;      // a window that begins `step` bars before the base bar ends length - 1 - step bars after it
+        const int endOfWindow = length - 1 - step;       // in bars after the base bar, if the window begins `step` bars before the base bar
+        sumsUpToBase[endOfWindow] = upToBase;
         if (step < windowCount)                          // the series may end before the last windows do
         {
             fromBase = fromBase + Sums::ofBar (distance, getDifference (step)...);
-            sumsFromBase[step] = fromBase;
+            sumsFromBase[step] = fromBase;               // for the window that ends `step` bars after the base bar
         }
     }
 }
@@ -81,7 +82,7 @@ void addUpBothSides (Sums* sumsUpToBase, int length, Sums* sumsFromBase, int win
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
-    std::vector<Sums> sumsUpToBase (static_cast<size_t> (length)), sumsFromBase (sumsUpToBase);
+    std::vector<Sums> sumsUpToBase (static_cast<size_t> (length)), sumsFromBase (sumsUpToBase);      // the two parts of each window's sum
     for (int baseBar = start; baseBar < end; baseBar += length)
     {
         const int resultCount = std::min (length, end - baseBar);

@@ -23,7 +23,7 @@ template <Deviation kind> double toDeviation (double sum, double valueCount)
 {
     if (kind == Deviation::sumOfSquares)
         return sum;
-    const double factor = 1 / (isSample<kind> ? valueCount - 1 : valueCount);        // a loop computes it only once, and multiplying is fast
+    const double factor = 1 / (isSample<kind> ? valueCount - 1 : valueCount);        // the compiler moves this division out of a caller's loop
     const double variance = sum * factor;
     return isVariance<kind> ? variance : std::sqrt (variance);
 }
@@ -139,12 +139,11 @@ template <Deviation kind> double getDeviation (const double* values, int length)
     return toDeviation<kind> (squares, length);
 }
 
-// The slope of a line through some values: 0 if it can be a rounding error, and NaN (not a number) if a value is missing.
-double correctSlope (double slope, double meanValue, double lastValue)
+// The slope of a line through some values, but 0 if it can be a rounding error. The larger the values are, the larger are such errors.
+double zeroIfRoundingError (double slope, double lastValue)
 {
     const double largestRoundingError = 32 * DBL_EPSILON * std::abs (lastValue);
-    const double result = std::abs (slope) <= largestRoundingError ? 0 : slope;
-    return nanIfInfinite (result, meanValue * meanValue + result * result);      // NaN if the squares are infinite: then a value is missing
+    return std::abs (slope) <= largestRoundingError ? 0 : slope;
 }
 
 // Fits a straight line to the values (linear regression, by least squares). Returns its slope, or its value at the last of them.
@@ -157,9 +156,9 @@ template <bool wantsSlope> double getRegression (const double* values, int lengt
         products += (values[i] - mean) * (i - middle);
         squares += (i - middle) * (i - middle);
     }
-    const double slope = correctSlope (products / squares, mean, values[length - 1]);
+    const double slope = zeroIfRoundingError (products / squares, values[length - 1]);      // the larger the values, the larger the rounding errors
     const double endOfLine = mean + slope * middle;
-    return wantsSlope ? slope : endOfLine;
+    return nanIfInfinite (wantsSlope ? slope : endOfLine, mean * mean + slope * slope);      // a missing value is huge, and its square infinite
 }
 
 // The sum of the squared distances of a window's bars from its middle.
@@ -171,15 +170,15 @@ template <bool wantsSlope> FirstResultBar regression (const KernelCall& call, in
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double factor = 1.0 / length, barsToMiddle = (length - 1) / 2.0, squares = getSquaredBarDistances (length);
-    // To keep rounding errors small, slideSums adds up differences from x[baseBar], and each difference times its distance from baseBar.
-    const auto writeResult = [=, out = call.out] (int bar, const LineSums& differencesFromBase, int baseBar)      // called for each bar
+    const auto writeResult = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)      // called for each bar
     {
-        const double mean = zeroIfMissing (x[baseBar]) + differencesFromBase.sum * factor;
-        const double middle = bar - barsToMiddle - baseBar;      // of the last `length` bars, counted from baseBar
-        const double products = differencesFromBase.sumTimesDistanceFrom (middle);
-        const double slope = correctSlope (products / squares, mean, x[bar]);       // the larger x is, the larger are rounding errors
+        // To keep rounding errors small, `differences` counts bars from baseBar, and values from x[baseBar], or from 0 if that is missing.
+        const double mean = zeroIfMissing (x[baseBar]) + differences.sum * factor;
+        const double middle = bar - barsToMiddle;                // of the last `length` bars
+        const double products = differences.sumTimesDistanceFrom (middle - baseBar);
+        const double slope = zeroIfRoundingError (products / squares, x[bar]);      // the larger x is, the larger are rounding errors
         const double endOfLine = mean + slope * barsToMiddle;
-        out[bar] = wantsSlope ? slope : endOfLine;
+        out[bar] = nanIfInfinite (wantsSlope ? slope : endOfLine, mean * mean + slope * slope);    // a missing value is huge, and its square infinite
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
     return firstResult;

@@ -43,12 +43,12 @@ public:
     }
 
 private:
-    // The high of a bar, or its only value in a series such as CLOSE.
+    // The high of a bar, moved away from 0, as changes are divided by it. Only a series such as CLOSE, with one value for each bar, may have a 0.
     double getHigh (int bar) const
     {
-        if (highs == nullptr)                         // a series with one value for each bar is stored in `lows` alone, and used as it is, even 0
+        if (highs == nullptr)                         // a series with one value for each bar is stored in `lows` alone
             return lows[bar];
-        constexpr double smallestHigh = 0.001;        // changes are divided by highs, so these are moved away from 0
+        constexpr double smallestHigh = 0.001;
         return std::abs (highs[bar]) < smallestHigh ? std::copysign (smallestHigh, highs[bar]) : highs[bar];
     }
 
@@ -72,22 +72,22 @@ private:
             continueFall (bar);
     }
 
-    // Looks for the first move as large as the threshold. Each new lowest or highest price becomes the zigzag's first point, a trough or a peak.
+    // Finds out whether the price has moved by the threshold since the first bar. Each new low or high becomes the zigzag's first turning point.
     void findFirstMove (int bar)
     {
-        const double startPrice = getStart().value, low = lows[bar], high = getHigh (bar);
-        TurningPoint& firstPoint = points.front();
+        const double priceAtFirstBar = lows[firstBar], low = lows[bar], high = getHigh (bar);
+        TurningPoint& turningPoint = points.front();
         if (low < lowest)
         {
             lowest = low;
-            firstPoint = troughAt (bar);
-            hasMovedByThreshold = hasFallen (startPrice, lowest);
+            turningPoint = troughAt (bar);
+            hasMovedByThreshold = hasFallen (priceAtFirstBar, lowest);
         }
         if (! hasMovedByThreshold && high > highest)
         {
             highest = high;
-            firstPoint = peakAt (bar);
-            hasMovedByThreshold = hasRisen (startPrice, highest);
+            turningPoint = peakAt (bar);
+            hasMovedByThreshold = hasRisen (priceAtFirstBar, highest);
         }
     }
 

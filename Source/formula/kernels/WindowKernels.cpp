@@ -151,12 +151,12 @@ WITH_AVX2_VERSION FirstResultBar weightedAverage (const KernelCall& call, int le
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
-    // To keep rounding errors small, slideSums adds up how much the values differ from a base value: the one at baseBar, or 0 if that is missing.
-    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)
+    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int baseBar)      // called for each bar
     {
+        // To keep rounding errors small, `differences` counts bars from baseBar, and values from x[baseBar], or from 0 if that is missing.
         const double baseValue = zeroIfMissing (x[baseBar]);
         const int barWithWeight0 = bar - length;      // each bar's weight is its distance from this one
-        const double averageDifference = differences.sumTimesDistanceFrom (barWithWeight0 - baseBar) * factor;  // the sums count bars from baseBar
+        const double averageDifference = differences.sumTimesDistanceFrom (barWithWeight0 - baseBar) * factor;
         out[bar] = baseValue + averageDifference;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
@@ -176,12 +176,13 @@ double getAdaptiveWeight (double change, double sumOfSteps)
 // MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
 FirstResultBar adaptiveAverage (const KernelCall& call, int length)
 {
-    const int firstStep = call.argument1.firstValid + 1, firstSum = writeSumsOfLastValues (call, firstStep, length, getSteps (call));
-    const double *x = call.argument1.values, *sumsOfSteps = call.out;      // The sums were written there. Each is read before an average replaces it.
-    const int firstResult = firstSum - 1;             // the average begins with the value before the first sum
+    const int barOfFirstStep = call.argument1.firstValid + 1;         // a step is the distance between the values of a bar and the bar before
+    const int barOfFirstSum = writeSumsOfLastValues (call, barOfFirstStep, length, getSteps (call));      // writes the sums to call.out
+    const double *x = call.argument1.values, *sumsOfSteps = call.out;      // each sum is read before an average replaces it
+    const int firstResult = barOfFirstSum - 1;        // the average begins with the value before the first sum
     double average = x[firstResult];
     call.out[firstResult] = average;
-    for (int bar = firstSum; bar < call.barCount; ++bar)
+    for (int bar = barOfFirstSum; bar < call.barCount; ++bar)
     {
         const double change = x[bar] - x[bar - length];
         average += getAdaptiveWeight (change, sumsOfSteps[bar]) * (x[bar] - average);
