@@ -67,9 +67,9 @@ bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentP
         return false;                                    // the window lies above the dialog already, or is not on the screen
     if (! isDialog (window) || waitsForAnswer (dialog))
         return true;                                     // plain windows lie below all dialogs, and other dialogs below one that must be answered
-    const bool wasOpenedWhileAnswering = waitsForUser (window) && getWindow (window) == getLastUsedWindow();
+    const bool wasOpenedFromWaitingWindow = waitsForUser (window) && getWindow (window) == getLastUsedWindow();
     const bool wouldLoginHideDialog = isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
-    return wasOpenedWhileAnswering || wouldLoginHideDialog;
+    return wasOpenedFromWaitingWindow || wouldLoginHideDialog;
 }
 
 // The program's open windows, those that always stay on top first.

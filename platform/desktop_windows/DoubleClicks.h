@@ -37,7 +37,7 @@ public:
         const auto& click = event.xbutton;
         const bool isInOtherWindow = click.window != latestClick.window;
         const bool isIgnored = repeatsLatestClick (click) && (areRepeatsIgnored || isInOtherWindow);
-        areRepeatsIgnored = isIgnored;                   // a quick third click is ignored, too; after a click that counts, the next ones count
+        areRepeatsIgnored = isIgnored;                   // after an ignored click, a quick third one is ignored, too
         if (! isIgnored)
             noteClick (click);
         return isIgnored;

@@ -28,7 +28,7 @@ public:
     {
         if (auto* menu = findMenu (window))
         {
-            tellTruePlaceNextTime();                     // the menu itself asks for the place of the mouse during the next step, and soon after
+            tellTruePlaceNextTime();                     // when the menu itself asks where the mouse is, already during the next step
             pretendMouseMovesAway (*menu);
         }
     }

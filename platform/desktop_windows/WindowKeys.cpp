@@ -98,7 +98,7 @@ static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
 
 static void callWhenToolkitIsDone (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
 
-// A window has got the keyboard. A web page in the window must not get its keys. If a dialog must be answered first, the keyboard goes on to that.
+// A window has got the keyboard. A web page in the window must not take it. If a dialog must be answered first, the keyboard goes on to the dialog.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
     if (doesPageGetKeys (window))

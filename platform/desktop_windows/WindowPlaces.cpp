@@ -24,7 +24,7 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
     return false;
 }
 
-// Moves a window as the toolkit asks, unless it stays maximised. After maximising a window, the toolkit sends its old place once: that is ignored.
+// Moves a window as the toolkit asks, unless it stays maximised. After maximising a window, the toolkit sends its old bounds once: they are ignored.
 void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
@@ -32,9 +32,9 @@ void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
         return moveWindow (window, bounds);
     auto& place = places[window];
     const bool staysMaximised = peer->isFullScreen() && place.shouldBeMaximised;         // the toolkit calls a maximised window full-screen
-    if (! staysMaximised && ! doesToolkitSendOldPlace (place))
+    if (! staysMaximised && ! areToolkitBoundsOld (place))
         moveOrMaximise (window, bounds);
-    place.hasToolkitJustMaximised = false;               // only the first place after maximising is an old one
+    place.areNextBoundsOld = false;                      // only the first bounds after maximising are old
 }
 
 // Moves a window to these bounds, or maximises it if they fill the screen: window managers keep unmaximised windows of that size above all others.
@@ -59,7 +59,7 @@ void WindowPlaces::setMaximised (Window window, bool shouldBeMaximised)
 // Maximises a window, or gives it its former size back, as the toolkit asks.
 void WindowPlaces::toolkitMaximises (Window window, bool maximised)
 {
-    places[window].hasToolkitJustMaximised = maximised;
+    places[window].areNextBoundsOld = maximised;         // after maximising a window, the toolkit sends its old bounds once
     setMaximised (window, maximised);
 }
 
@@ -68,8 +68,8 @@ void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
     place.isOpening = true;
-    place.waitsToBeMaximised = place.shouldBeMaximised;  // by the window manager
-    place.toolkitThinksMaximised = place.shouldBeMaximised;                      // the toolkit only needs to hear of later changes
+    place.waitsToBeMaximised = place.shouldBeMaximised;  // until the window manager has maximised it
+    place.wasMaximised = place.shouldBeMaximised;        // so that opening it maximised doesn't count as a change
     if (isMaximised (window) != place.shouldBeMaximised)
         requestMaximised (window, place.shouldBeMaximised);
 }
@@ -123,11 +123,11 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
         keepSize (hints);
 }
 
-// Whether a window will fill the screen. The hints may hold an old size if the toolkit sends an old place, or if the window is maximised.
+// Whether a window will fill the screen. The toolkit's hints may hold the size that the window had before it was maximised.
 bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, const XSizeHints& hints)
 {
     const auto& place = places[getWindow (peer)];
-    const bool maySizeBeOld = doesToolkitSendOldPlace (place) || peer.isFullScreen();    // the toolkit calls a maximised window full-screen
+    const bool maySizeBeOld = areToolkitBoundsOld (place) || peer.isFullScreen();        // the toolkit calls a maximised window full-screen
     return maySizeBeOld ? place.shouldBeMaximised : fillsScreen ({ hints.x, hints.y, hints.width, hints.height });
 }
 
@@ -154,11 +154,11 @@ void WindowPlaces::windowChanged (Window window)
     const bool isNowMaximised = isMaximised (window);
     if (isNowMaximised)
         place.waitsToBeMaximised = false;
-    const bool hasChanged = isNowMaximised != place.toolkitThinksMaximised;
+    const bool hasChanged = isNowMaximised != place.wasMaximised;
     const bool stillWaits = place.waitsToBeMaximised && place.shouldBeMaximised;         // the program may want it small again by now
     if (! hasChanged || stillWaits)
         return;
-    place.toolkitThinksMaximised = isNowMaximised;
+    place.wasMaximised = isNowMaximised;
     place.shouldBeMaximised = isNowMaximised;
     tellToolkit (window, isNowMaximised);
 }
@@ -182,13 +182,13 @@ void WindowPlaces::forEachUnmaximised (Action action)
             action (peer->getComponent(), place);
 }
 
-// Restores the windows' positions after the toolkit has handled a change of the screens, and again later, as the window manager may still move them.
+// Called before the toolkit handles a change of the screens, which may move windows. Puts them back afterwards, and once more later.
 void WindowPlaces::screensChanged()
 {
     if (! isTimerRunning())                              // otherwise, the windows are still moving because of an earlier change
         rememberPositions();
     juce::MessageManager::callAsync ([self = juce::WeakReference<WindowPlaces> (this)] { if (self != nullptr) self->restorePositions(); });
-    mustRestoreAgain = true;                             // when the timer calls
+    mustRestoreAgain = true;                             // when the timer calls, because the window manager may move windows until then
     startTimer (500);                                    // milliseconds
 }
 

@@ -28,9 +28,9 @@ private:
     {
         juce::Point<int> wantedPosition;                 // by the program
         bool isOpening = false;
-        bool hasToolkitJustMaximised = false;            // and will next move it to its old place
+        bool areNextBoundsOld = false;                   // those that the toolkit sends after maximising the window
         bool shouldBeMaximised = false;                  // as the program wants it
-        bool toolkitThinksMaximised = false;             // so it needs no report of that
+        bool wasMaximised = false;                       // when the toolkit last heard of it
         bool waitsToBeMaximised = false;                 // by the window manager, while it opens
         std::optional<juce::Point<int>> userPosition;    // where it stood before the screens changed
         juce::Point<int> restoredPosition;               // where it came to stand after that
@@ -39,7 +39,7 @@ private:
     void moveOrMaximise (Window window, juce::Rectangle<int> bounds);
     void setMaximised (Window window, bool shouldBeMaximised);
     void tellToolkit (Window window, bool isMaximised);  // before the toolkit sees the new size
-    bool doesToolkitSendOldPlace (const Place& place) const { return place.hasToolkitJustMaximised || isTellingToolkit; }
+    bool areToolkitBoundsOld (const Place& place) const { return place.areNextBoundsOld || isTellingToolkit; }
     bool willFillScreen (juce::ComponentPeer& peer, const XSizeHints& hints);
     void addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints);
     template <typename Action> void forEachUnmaximised (Action action);

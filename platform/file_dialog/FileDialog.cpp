@@ -96,9 +96,9 @@ void centreOver (Window window, Window owner)
     if (! XTranslateCoordinates (getDisplay(), owner, ofOwner.root, 0, 0, &ownerX, &ownerY, &unused))
         return;
     const int x = ownerX + (ofOwner.width - ofWindow.width) / 2, y = ownerY + (ofOwner.height - ofWindow.height) / 2;
-    const int widthWithFrame = ofWindow.x + ofWindow.width, heightWithFrame = ofWindow.y + ofWindow.height;      // x and y: the frame's thickness
-    XMoveWindow (getDisplay(), window, keepOnScreen (x, widthWithFrame, WidthOfScreen (ofOwner.screen)),
-                 keepOnScreen (y, heightWithFrame, HeightOfScreen (ofOwner.screen)));
+    const int leftBorder = ofWindow.x, titleBar = ofWindow.y;    // x and y are the window's place within its frame
+    XMoveWindow (getDisplay(), window, keepOnScreen (x, leftBorder + ofWindow.width, WidthOfScreen (ofOwner.screen)),
+                 keepOnScreen (y, titleBar + ofWindow.height, HeightOfScreen (ofOwner.screen)));
 }
 
 // Puts the desktop's file dialog above its owner, where it stays. False: the dialog isn't there yet.

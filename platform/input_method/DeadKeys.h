@@ -14,18 +14,18 @@ class DeadKeys
 public:
     explicit DeadKeys (Window anyWindow) : window (anyWindow) {}
 
-    // Passes a key to Xlib, which makes one sign of several, as é of ' and e, and adds it to the waiting events. False: the key belongs to no sign.
+    // Passes a key to Xlib, which makes one sign of several, as é of ' and e. True: the key belongs to such a sign, perhaps not as its last key.
     bool take (const XEvent& press, juce::String& sign)
     {
         const auto key = getSymbol (press);
         if (context == nullptr && beginsSign (key))
             openContext();                               // not earlier: it reads a long table, which most keyboards don't need
-        const int waitingEvents = XQLength (getDisplay());
+        const int waitingEvents = XQLength (getDisplay());       // Xlib adds an event when a sign is finished
         if (context == nullptr || ! passToXlib (press))
             return false;
         const auto formerKey = std::exchange (latestKey, key);
-        const bool hasXlibSentSign = XQLength (getDisplay()) != waitingEvents;
-        if (! hasXlibSentSign)
+        const bool isSignFinished = XQLength (getDisplay()) != waitingEvents;
+        if (! isSignFinished)
             return continuesSign (formerKey, key);       // a t after the dead key ' doesn't, for instance
         sign = readSign();
         return true;

@@ -54,21 +54,21 @@ private:
             endWait();
     }
 
-    // Sends Xlib answers that it can't use, in place of the input method. Xlib takes the method for faulty then, and stops waiting.
+    // The input method doesn't answer Xlib. This sends wrong answers in its place, so that Xlib gives up, and the program can go on.
     void endWait() const
     {
-        auto* newConnection = XOpenDisplay (nullptr);    // the program's usual connection is blocked by the wait
+        auto* newConnection = XOpenDisplay (nullptr);    // the program's usual connection is blocked while Xlib waits
         if (newConnection == nullptr)
             return;
         const Window wrongWindow = DefaultRootWindow (newConnection);            // a right answer would name a window of the input method
-        const Atom missingText = XInternAtom (newConnection, "_XIM_NO_ANSWER", False);   // a right answer would name a text to read
-        constexpr unsigned long textLength = 4;          // made up, as there is no text
         sendAnswer (newConnection, "_XIM_XCONNECT", { wrongWindow });
-        sendAnswer (newConnection, "_XIM_PROTOCOL", { textLength, missingText });
+        constexpr unsigned long textLength = 4;
+        const Atom missingText = XInternAtom (newConnection, "_XIM_NO_ANSWER", False);
+        sendAnswer (newConnection, "_XIM_PROTOCOL", { textLength, missingText });        // announces a text of 4 bytes, which Xlib won't find
         XCloseDisplay (newConnection);
     }
 
-    // Sends a message to this program's own Xlib, which takes it for the input method's answer, because it doesn't check who has sent it.
+    // Gives Xlib the answer for which it waits, in place of the input method. Xlib doesn't check who has sent an answer.
     void sendAnswer (::Display* connection, const char* type, std::initializer_list<unsigned long> content) const
     {
         XEvent event {};
@@ -107,7 +107,7 @@ struct InputMethod::Bridge : private juce::Timer
     int readEvent (::Display* connection, XEvent* event)
     {
         const int result = xNextEvent.original (connection, event);
-        latestEvent = *event;                            // a key that opens a text field is read once more, and then typed there
+        latestEvent = *event;                            // kept for repeatLatestKey(): a key that opens a text field is also typed there
         const bool isEmpty = event->type == 0;           // the program has emptied it before, to ignore a repeated key for instance
         if (! isEmpty && isUsedForTyping (*event))
             *event = {};
@@ -140,7 +140,7 @@ struct InputMethod::Bridge : private juce::Timer
     void noteThatUserIsActive() { lastUseTime = juce::Time::getMillisecondCounter(); setTimerInterval (usualInterval); }
 
     // Whether an event holds text from the input method. Such text comes as a key without a number.
-    static bool isTextFromMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
+    static bool isTextFromInputMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
 
     // Connects with the input method when it answers, and looks for another one when it closes.
     void updateConnection (const XEvent& event)
@@ -154,7 +154,7 @@ struct InputMethod::Bridge : private juce::Timer
     bool isEndOfMethod (const XEvent& event) const { return event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow; }
     bool isAnswer (const XSelectionEvent& event) const { return event.requestor == hiddenWindow && event.property != noProperty; }
 
-    // Offers the input method a key, to make text of. The text comes back as another event, and is inserted here. True: the event has been used.
+    // Offers the input method a key. Text that the method has made of earlier keys also comes as a key, and is inserted. True: the key was used.
     bool offerToInputMethod (XEvent& event)
     {
         tellInputMethodAboutFocus();
@@ -162,22 +162,22 @@ struct InputMethod::Bridge : private juce::Timer
             return false;
         lastKeyTime = juce::Time::getMillisecondCounter();
         if (! doesInputMethodUse (event))
-            return isTextFromMethod (event) && insertText (event);               // false: an ordinary key that the input method doesn't need
+            return isTextFromInputMethod (event) && insertText (event);          // false: an ordinary key that the input method doesn't need
         if (event.type == keyPress)
-            WindowKeys::noteThatKeyPressesNoButton();
+            WindowKeys::forgetCommand();                 // the key writes text, so it doesn't press a button, as Return or Space can
         return true;
     }
 
     // Shows an event to the input method by XFilterEvent, which returns whether the method uses it.
-    // Xlib may overlook the first key in a text field, so that key is shown a second time if it wasn't used.
     bool doesInputMethodUse (XEvent& event)
     {
         const Window window = isKey (event) ? contextWindow : noWindow;          // noWindow: XFilterEvent takes the window that the event names
         const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;  // keycode 0: text from the input method
         if (isFirstKey)
             isNewField = false;
+        const int attempts = isFirstKey ? 2 : 1;         // Xlib may overlook the first key in a text field
         bool isUsed = false;
-        callWithTimeLimit ([&] { isUsed = XFilterEvent (&event, window) || (isFirstKey && XFilterEvent (&event, window)); });
+        callWithTimeLimit ([&] { for (int i = 0; i < attempts && ! isUsed; ++i) isUsed = XFilterEvent (&event, window) != 0; });
         return isUsed;
     }
 
@@ -185,12 +185,12 @@ struct InputMethod::Bridge : private juce::Timer
     bool offerToDeadKeys (const XEvent& event)
     {
         auto* target = dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent());
-        if (target == nullptr || ! target->isTextInputActive() || isTextFromMethod (event))      // finished text can't be a dead key
+        if (target == nullptr || ! target->isTextInputActive() || isTextFromInputMethod (event)) // finished text can't be a dead key
             return false;
         juce::String sign;
         if (! deadKeys.take (event, sign))
             return false;
-        WindowKeys::noteThatKeyPressesNoButton();
+        WindowKeys::forgetCommand();                     // the key writes text, so it doesn't press a button, as the space bar can
         if (sign.isNotEmpty())                           // empty: the sign needs another key
             target->insertTextAtCaret (sign);
         return true;

@@ -45,7 +45,7 @@ public:
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
-    // Makes the message loop's list of callbacks long enough for good. If the list grew while one of them runs, the program could crash.
+    // The message loop lists the callbacks of all readable descriptors. The program could crash if the list grew during a callback, so it grows here.
     static void lengthenCallbackList()
     {
         std::array<int, 16> readableDescriptors {};
@@ -54,7 +54,7 @@ private:
             descriptor = eventfd (1, EFD_CLOEXEC);       // 1: it can be read at once
             juce::LinuxEventLoop::registerFdCallback (descriptor, [] (int) {});
         }
-        juce::MessageManager::getInstance()->runDispatchLoopUntil (0);           // lists readable descriptors' callbacks; the list keeps its memory
+        juce::MessageManager::getInstance()->runDispatchLoopUntil (0);           // lists the 16 callbacks, and keeps the list's memory
         for (const int descriptor : readableDescriptors)
         {
             juce::LinuxEventLoop::unregisterFdCallback (descriptor);

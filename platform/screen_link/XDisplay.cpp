@@ -28,9 +28,9 @@ namespace platform
 namespace
 {
 std::atomic<Display*> displayThatMayEnd { nullptr };
-XIOErrorHandler endProgram = nullptr;                    // what the X library usually does when a display ends
+XIOErrorHandler usualHandler = nullptr;                  // ends the program when a display ends
 
-int endProgramUnlessDisplayMayEnd (Display* display) { return display == displayThatMayEnd ? 0 : endProgram (display); }
+int endProgramUnlessDisplayMayEnd (Display* display) { return display == displayThatMayEnd ? 0 : usualHandler (display); }
 void setToTrue (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }
 
 // Lets the program go on when this display ends, and sets hasEnded to true then. Usually, the X library ends the program.
@@ -38,7 +38,7 @@ void surviveEndOf (Display* display, std::atomic<bool>& hasEnded)
 {
     displayThatMayEnd = display;
     static std::once_flag isHandlerSet;
-    std::call_once (isHandlerSet, [] { endProgram = XSetIOErrorHandler (endProgramUnlessDisplayMayEnd); });      // returns the former handler
+    std::call_once (isHandlerSet, [] { usualHandler = XSetIOErrorHandler (endProgramUnlessDisplayMayEnd); });    // returns the former handler
     XSetIOErrorExitHandler (display, setToTrue, &hasEnded);                      // the library calls this after the handler, instead of exit()
 }
 
