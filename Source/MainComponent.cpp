@@ -454,8 +454,8 @@ WebUserCenter& MainContentComponent::getOrMakeWindow (std::unique_ptr<WebUserCen
 // The path follows our web server's name, so ".other.host/" or "@other.host/" would send the user's token elsewhere. An empty one is the first page.
 static bool staysOnWebServer (const juce::String& path) { return path.isEmpty() || (path.startsWithChar ('/') && ! path.startsWith ("//")); }
 
-// Opens a page of 成长课堂, the lessons, in a window like that of the user centre. An empty path means the first page. If the page needs to know
-// the user, a visitor is asked to sign in instead.
+// "User centre" means 成长课堂 here, the lessons. Opens one of their pages in a window of its own: the first one if the path is empty. If the page
+// needs to know the user, a visitor is asked to sign in instead.
 void MainContentComponent::openUserCenter (const juce::String& path)
 {
     if (! staysOnWebServer (path))

@@ -52,14 +52,13 @@ std::string getEncodingOfUser()
 // Makes the program exchange texts with the desktop in UTF-8, because file dialogs would refuse Chinese titles in another encoding.
 void useUtf8()
 {
-    constexpr auto wholeLocale = "LC_ALL", encodingOfTexts = "LC_CTYPE", encodingOfTypedKeys = "_XKB_CHARSET";
     const auto encoding = getEncodingOfUser();
     const bool isLocaleInstalled = ! encoding.empty();   // Without an installed locale, getEncodingOfUser finds no encoding.
     if (! isLocaleInstalled)
-        setenv (wholeLocale, "C.UTF-8", 1);              // replaces the locale that isn't installed
+        setenv ("LC_ALL", "C.UTF-8", 1);                 // replaces the whole locale, which isn't installed
     else if (encoding != "UTF-8")
-        setenv (encodingOfTexts, "C.UTF-8", 1);          // keeps the rest of the user's locale, such as the language
-    setenv (encodingOfTypedKeys, "UTF-8", 1);
+        setenv ("LC_CTYPE", "C.UTF-8", 1);               // replaces only the encoding, and keeps the user's language
+    setenv ("_XKB_CHARSET", "UTF-8", 1);                 // the encoding of typed keys
 }
 
 // Writes why the program can't start, and returns its exit code.

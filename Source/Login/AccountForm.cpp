@@ -111,7 +111,7 @@ bool CodeField::canAskForCode()
     return false;
 }
 
-// Has a code sent to the user's phone. This field is for that code, and before that for the digits of a picture, if the server wants them.
+// Asks the server to send a code to the user's phone.
 void CodeField::askForCode()
 {
     const bool isAskedAlready = ! button.isEnabled();
@@ -122,7 +122,7 @@ void CodeField::askForCode()
     if (purpose != Purpose::registration)                // Without a type, the server takes the code to be for a registration.
         fields.emplace_back ("type", codeTypes[static_cast<size_t> (purpose)]);
     if (needsCaptcha)
-        fields.emplace_back ("picture", getCaptcha());
+        fields.emplace_back ("picture", getCaptcha());   // the digits that the user has read in a picture
 
     setError ({});
     focus();                                             // The user will type the code here.

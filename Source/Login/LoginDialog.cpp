@@ -58,13 +58,13 @@ public:
         return isInDialogBelow || dialogBelow->canModalEventBeSentToComponent (clicked);
     }
 
-    // This dialog is modal only while another modal dialog is open, which would block it otherwise. This function is called when that one closes.
+    // This dialog is modal only while another modal dialog is open, which would block it otherwise. The focus changes when the other one closes.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
         const bool isOnlyModalDialog = isCurrentlyModal() && getNumCurrentlyModalComponents() == 1;
         if (isOnlyModalDialog)
-            exitModalState (0);                          // The dialog stays open. A modal one would get the keyboard whenever a menu closes.
+            exitModalState (0);                          // leaves the dialog open; a modal one would get the keyboard whenever a menu closes
     }
 
     void resized() override

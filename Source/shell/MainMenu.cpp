@@ -135,7 +135,7 @@ void MainMenuComponent::updateUserName (const juce::String& newNickname)
         user->nickName = newNickname;
     if (user != nullptr && user->nickName.isEmpty())
         user->nickName = user->userName;
-    const auto shownName = user != nullptr ? user->nickName : newNickname;
+    const auto shownName = user != nullptr ? user->nickName : newNickname;       // null: nobody has logged in; the name is shown, but not stored
     userButton.setButtonText (isPhoneNumber (shownName) ? maskPhoneNumber (shownName) : shownName);
     resized();
 }
@@ -261,8 +261,8 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// While a menu is open, any click closes it before this function is called. A single click on the menu's button leaves it closed. A double click
-// opens it again, and so does a click just after the menu has opened because the mouse moved onto the button.
+// Any click closes an open menu before this function is called. This function opens the menu again if the user has double-clicked its button, or if
+// the menu had opened only a moment before the click, because the mouse moved onto the button. menuButtonClicked() opens menus that weren't open.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
     const bool isDoubleClick = event.getNumberOfClicks() > 1;

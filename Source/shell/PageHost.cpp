@@ -106,12 +106,12 @@ void PageHost::closeOtherPages()
     tabs.closeAllButFirst();
 }
 
-// Forgets what the user has done on the home page: the next user must not find it. All other pages are about to close.
+// Forgets what the user has done on the home page: the next user must not find it.
 void PageHost::forgetStateOfHomePage()
 {
     const juce::var noState;
     CPageMgr::getInstance()->savePageState (defaultPageInfo().pageFile, noState);
-    shownFile.clear();                                   // Without a file name, the state of the page on show can't be stored when the page closes.
+    shownFile.clear();                                   // or else the home page, if it is on show, would store its state again when it closes
 }
 
 // Closes the pages that aren't allowed, and takes them out of the history. The home page always stays.
@@ -140,8 +140,8 @@ static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
     return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
 }
 
-// The user goes back to an earlier visit of a page, and finds the page as he left it at that visit. If the page showed the same list of securities
-// at its latest visit, he finds it as he left it at the latest visit.
+// The user goes back to an earlier visit of a page, and finds the page as he left it at that visit. If no state was stored then, or if the page
+// showed the same list of securities at its latest visit, he finds it as he left it at the latest visit.
 static juce::var chooseStateToRestore (const PageRecord& earlierVisit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (earlierVisit.pageFile);

@@ -124,23 +124,18 @@ static bool isForCurrentUser (const juce::String& phone) { return phone == getPh
 
 template <typename Request> Request takeOut (std::optional<Request>& waitingRequest) { return *std::exchange (waitingRequest, {}); }
 
-// Replaces a request by a newer one to the same user, if that has come while he was reading the question.
-template <typename Request> void replaceByNewerRequest (Request& request, std::optional<Request>& newerRequest)
-{
-    if (newerRequest && newerRequest->phone == request.phone)
-        request = takeOut (newerRequest);
-}
-
 // Asks the user about a request of customer service. Returns the room in which it waits for him.
 // None: he refuses, or another user has logged in, perhaps while the question was open.
 std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
 {
-    auto request = takeOut (waitingRequest);
+    auto request = takeOut (waitingRequest);             // waitingRequest is empty now, until customer service sends another request
     const juce::WeakReference self (this);
     const bool hasAgreed = isForCurrentUser (request.phone) && askUser();
     if (self == nullptr)                                 // deleted while the question was open, and waitingRequest with it
         return {};
-    replaceByNewerRequest (request, waitingRequest);     // waitingRequest: a newer one, if any came during the question; the answer counts for it
+    const bool isRequestedAgain = waitingRequest && waitingRequest->phone == request.phone;
+    if (isRequestedAgain)                                // Another request to the same user came while the question was open.
+        request = takeOut (waitingRequest);              // The user's answer counts for the newer request.
     if (! hasAgreed || ! isForCurrentUser (request.phone))
         return {};
     return request.room;

@@ -341,9 +341,9 @@ struct DesktopWindows::Interceptor
             juce::PopupMenu::dismissAllActiveMenus();
         const bool wasMinimisedWithOther = MinimisedWindows::isMainWindowMinimised() || getOwner (window) != 0;  // the main window, or its owner
         if (peer.isMinimised() && ! wasMinimisedWithOther)
-            minimisedWindows.forgetFormerFrontWindow();  // or else rememberOrRaiseFrontWindow() could bring this window back at once
+            minimisedWindows.forgetFormerFrontWindow();  // It may be this window, which the user doesn't want in front now.
         dialogOwners.updateOwners();
-        minimisedWindows.rememberOrRaiseFrontWindow (dialogOwners);  // remembers it when all are minimised, raises it when they come back
+        minimisedWindows.rememberOrRaiseFrontWindow (dialogOwners);  // notes it when all are minimised, and raises it when they come back
         const bool isStillOpen = findPeer (window) == &peer;     // a window that comes to the front may close others
         if (isStillOpen)
             WindowKeys::giveKeysToComponent (peer);

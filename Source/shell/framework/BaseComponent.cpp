@@ -219,7 +219,7 @@ void BaseComponent::setVisible (bool shouldBeVisible)
 {
     isShownByPage = shouldBeVisible;
     Component::setVisible (isShownByPage && ! isHiddenWithoutStock);
-    // Web pages inside load once they can be seen. While this panel is hidden, nothing inside can be seen, even if it is set visible.
+    // The panels inside needn't be hidden when only the stock is missing: they are out of sight together with this panel.
     forEachPanelInside ([shouldBeVisible] (auto& panel) { panel.setVisible (shouldBeVisible); });
 }
 

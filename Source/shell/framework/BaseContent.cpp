@@ -199,7 +199,7 @@ juce::var BaseContent::makePanelSettings (const juce::var& layout, const Compone
         return settings;
     setRequestedList (settings, params);
     const auto kindOfPanel = PanelFactory::kindOf (layout["CONTENTNAME"].toString());
-    if (kindOfPanel == "WebBrowser")                     // The page's opener can complete the address: by the function changeAddress, or by options.
+    if (kindOfPanel == "WebBrowser")                     // The page's opener may have set changeAddress, a function that completes the web address.
         prepareWebPanel (settings, completeAddress (settings["url"].toString(), changeAddress, openingOptions), params);
     else if (kindOfPanel == "CombineComponent")
         preparePanelWithTabs (settings, params);
@@ -223,7 +223,7 @@ void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, c
     const auto settings = makePanelSettings (layout, params, openingOptions);
     const auto& pageState = getStateToRestore (params, openingOptions);
     const auto panelState = getStateOfPanel (pageState, name);
-    if (params.code == settings["url"].toString())       // The page was opened for a web address, and not for a security.
+    if (params.code == settings["url"].toString())       // The code was the address of a web page, and no security. The settings have it now.
         params.code.clear();
     panel = makePanel (name, params, panelState);
     if (panel == nullptr)
@@ -365,7 +365,7 @@ void BaseContent::takeKeyboard()
     partForKeys = this;
     if (! isShowing() || hasKeyboardFocus (true) || isUserTypingText())
         return;
-    juce::Component* receiver = this;                    // if this part is divided, and has no panel of its own
+    juce::Component* receiver = this;                    // This part takes the focus itself if it has no panel.
     if (panel != nullptr)
         receiver = &panel->findPanelForKeyboard();       // the panel, or another one that it contains
     if (receiver->isShowing())

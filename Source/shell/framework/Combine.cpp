@@ -131,7 +131,7 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     context.waitsForCommand = isToldLaterWhatToShow;
     const bool hasTabsInside = PanelFactory::kindOf (name) == "CombineComponent";
     if (hasTabsInside)
-        return content.show (context, settings, makePanelWithPlainTabs);         // The usual kind can have tabs for watch lists, too.
+        return content.show (context, settings, makePanelWithPlainTabs);         // Only the outer panel may have tabs for watch lists.
     return content.show (context, settings);
 }
 
@@ -243,12 +243,12 @@ int CombineComponent::getCollapsedHeight() const
     return content ? content->getCollapsedHeight() : 0;
 }
 
-// Whether another panel has the keyboard focus, and this one shows the securities that the user chooses there.
+// Whether the main panel of the page has the keyboard focus, and this panel shows the securities that the user chooses there.
 bool CombineComponent::followsPanelWithKeyboard() const
 {
-    const auto* part = BaseContent::getPartWithKeyboard();
-    const auto* panelWithKeyboard = part != nullptr ? part->findActiveComponent() : nullptr;
-    return panelWithKeyboard != nullptr && isSubscribed (HubCommand::stockChosen, panelWithKeyboard->getComponentName());
+    const auto* partOfPage = BaseContent::getPartWithKeyboard();
+    const auto* mainPanel = partOfPage != nullptr ? partOfPage->findActiveComponent() : nullptr; // null: it isn't in this part
+    return mainPanel != nullptr && isSubscribed (HubCommand::stockChosen, mainPanel->getComponentName());
 }
 
 // Tells the toolkit where the keyboard goes in this panel. Null: it stays where it is.
@@ -289,7 +289,7 @@ void CombineComponent::resized()
     content.setBounds (isMinimized() ? juce::Rectangle<int>() : area);
 }
 
-// Makes the tab bar, and opens the tab that the user left open, or else the one with the list for which he has opened the page.
+// Makes the tab bar, and opens the tab that the user left open, else the one with the list for which he has opened the page, else the first.
 void CombineComponentEx::showInitialTab (const juce::var& settings)
 {
     const int requestedList = readInt (settings, "typeLinkage", ComponentParams::noList);
@@ -299,9 +299,9 @@ void CombineComponentEx::showInitialTab (const juce::var& settings)
     if (! tab)
         tab = findTabOfList (requestedList);
     if (tab)
-        selectTab (*tab);                                // Otherwise, the tab bar has usually selected its first tab already.
+        selectTab (*tab);                                // marks this tab in the bar, in place of the one that a new bar marks by itself
     constexpr int firstTab = 0;
-    showContentAt (tab.value_or (firstTab));             // A watch list may now select another tab: that of its group.
+    showContentAt (tab.value_or (firstTab));
 }
 
 // The tab with this kind of list. None: the page was opened for no list.

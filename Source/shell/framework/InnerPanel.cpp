@@ -77,7 +77,7 @@ void InnerPanel::handleMessage (const juce::Message& message)
     if (panel == nullptr || ! followsOtherPanels)
         return;
     if (hasOuterPanelReadNewSecurity())
-        cancelTellingSecurityLater();                    // A new panel would be told its security a moment later. This message tells it now.
+        cancelTellingSecurityLater();                    // A panel just made is still to be told its security. This message does that.
     panel->handleMessage (message);
 }
 

@@ -190,14 +190,14 @@ void SidebarComponent::select (const juce::String& id, bool notifyAgain)
     const bool isOffered = findButton (id) != nullptr;
     if (! isOffered)
         return;
-    const bool isFirstChoice = selectedId.isEmpty();     // is made while the page around this list opens, and opens no other page
-    if (isFirstChoice)
+    const bool isFirstChoice = selectedId.isEmpty();
+    if (isFirstChoice)                                   // The page around this list is just opening. The choice must open no other page.
     {
         markSelected (id);
         tellOwner (id);
     }
     else if (id != selectedId)
-        goToEntry (id);                                  // does the same, and may also open the entry's page
+        goToEntry (id);                                  // marks the entry, tells the owner, and may open the entry's page
     else if (notifyAgain)
         tellOwner (id);
 }
