@@ -13,11 +13,14 @@ Period yearToDateOf (const Report& report)
     return { report.incomeYearToDate, report.profitYearToDate, report.incomeYearToDateBefore, report.profitYearToDateBefore };
 }
 
-// The results of a report's last quarter alone. Reports cover the whole year to date, so what the previous report covered is subtracted.
+// Finds the results of a report's last quarter alone, and those of the same quarter a year before. Each report covers
+// the whole year so far ("year to date"), so what the previous report covered is subtracted.
 Period lastQuarterOf (const Report& report, const Report& previousReport)
 {
     const Period yearToDate = yearToDateOf (report), untilPreviousReport = yearToDateOf (previousReport);
-    if (report.quarter == 1)                             // the year has only this quarter yet; the previous report is that of the last year
+
+    // The year has only this quarter so far. The previous report is on the year before: nothing is subtracted.
+    if (report.quarter == 1)
         return yearToDate;
     return { .income = yearToDate.income - untilPreviousReport.income,
              .profit = yearToDate.profit - untilPreviousReport.profit,
@@ -47,7 +50,8 @@ static std::vector<Period> yearsOf (const std::vector<Report>& reports)
     return years;
 }
 
-// Collects the results of a company. If it has published reports for less than three years, there is too little to compare.
+// Collects what an analyst knows of a company's results at a time. Companies report each quarter, always on the whole
+// year so far. With fewer reports than `reportsNeeded` (three years and a quarter), the results stay empty.
 AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCode, int64_t itsTime)
     : industry (itsExchange.industryOf (itsCode)), exchange (itsExchange), code (itsCode), time (itsTime)
 {
@@ -55,10 +59,14 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     if (newestFirst.size() < reportsNeeded)
         return;
     reports = std::move (newestFirst);
-    periods = isYearly (latest()) ? yearsOf (reports) : quartersOf (reports);    // years are compared with years, quarters with quarters
+
+    // If the latest report is on a whole year, years are compared with each other, otherwise quarters.
+    periods = isYearly (latest()) ? yearsOf (reports) : quartersOf (reports);
     yearToDate = yearToDateOf (latest());
     lastQuarter = lastQuarterOf (latest(), reports[1]);
-    const auto& yearlyReport = *std::ranges::find_if (reports, isYearly);        // every fourth report covers a whole year
+
+    // There always is a yearly report, as every fourth one covers a whole year.
+    const auto& yearlyReport = *std::ranges::find_if (reports, isYearly);
     lastWholeYear = yearToDateOf (yearlyReport);
     lastWholeYearNumber = yearlyReport.year;
     profitForecast = findProfitForecast (yearlyReport);
@@ -72,16 +80,21 @@ static bool isUsefulAfter (const Report& yearlyReport, const YearFigures& foreca
 }
 
 // Finds what analysts expect a company to earn in the year after its last yearly report, and what they expected before.
-std::optional<AnalystView::Expected> AnalystView::findProfitForecast (const Report& lastYear) const
+// The result is empty if there is no useful forecast.
+std::optional<AnalystView::Expected> AnalystView::findProfitForecast (const Report& yearlyReport) const
 {
-    std::vector<double> profits;
-    for (const auto& forecast : exchange.figures().forecasts (code))             // the latest one comes last
-        if (forecast.published <= time && isUsefulAfter (lastYear, forecast))
-            profits.push_back (forecast.profit);
-    if (profits.empty())
+    // The profits that were forecast by `time`, the latest one last. To expect a loss after a loss isn't useful.
+    std::vector<double> expectedProfits;
+    for (const auto& forecast : exchange.figures().forecasts (code))
+        if (forecast.published <= time && isUsefulAfter (yearlyReport, forecast))
+            expectedProfits.push_back (forecast.profit);
+    if (expectedProfits.empty())
         return {};
-    const double older = profits.size() > 1 ? profits[profits.size() - 2] : 0;
-    return Expected { .year = lastYear.year + 1, .profit = profits.back(), .formerForecast = older, .profitOfYearBefore = lastYear.profitYearToDate };
+
+    // 0 means that there was no forecast before the latest one.
+    const double formerForecast = expectedProfits.size() > 1 ? expectedProfits[expectedProfits.size() - 2] : 0;
+    return Expected { .year = yearlyReport.year + 1, .profit = expectedProfits.back(), .formerForecast = formerForecast,
+                      .profitOfYearBefore = yearlyReport.profitYearToDate };
 }
 
 static std::vector<double> profitGrowthsOf (const std::vector<YearOnYear>& companies)
@@ -93,14 +106,20 @@ static std::vector<double> profitGrowthsOf (const std::vector<YearOnYear>& compa
     return growths;
 }
 
-// Counts the companies of the same industry that have published a report on the same period, and finds how their profits have grown.
+// Finds how the company's industry does: how many companies have reported on the same quarter or year as this one, how
+// many of them made a profit, and by how many percent their profits have grown within a year.
 AnalystView::Peers AnalystView::peers() const
 {
     if (industry == nullptr)
         return {};
-    constexpr int wholeYearOnly = 0;
-    const auto companies = exchange.figures().profits (industry->code, latest().year, isReportAnnual() ? wholeYearOnly : latest().quarter, time);
+
+    // After an annual report, whole years are compared, otherwise single quarters.
+    constexpr int wholeYear = 0;
+    const int quarter = isReportAnnual() ? wholeYear : latest().quarter;
+    const auto companies = exchange.figures().profits (industry->code, latest().year, quarter, time);
     const auto withProfit = std::ranges::count_if (companies, [] (const YearOnYear& company) { return company.profit > 0; });
+
+    // The growth is only known of companies with a profit in both years.
     const auto growths = profitGrowthsOf (companies);
     return { .withReport = companies.size(), .withProfit = static_cast<size_t> (withProfit), .withKnownGrowth = growths.size(),
              .medianGrowth = growths.empty() ? 0 : medianOf (growths) };

@@ -124,35 +124,46 @@ void Reporter::describeStrongMove()
         describeTrend();
 }
 
-// Describes a share on a day for which the exchange has published its "seats": the branches of brokers that bought and sold most of it.
+// Finds what an article can say of a share on a day for which the exchange has published its "seats": the branches of
+// brokers through which most of it was bought and sold. The exchange does so after unusual trade.
 void Reporter::describeSeats()
 {
     describePrice();
     describeTrend();
     compareWithMarket();
-    const auto publishedDays = exchange.buyers().daysWithSeats (security.code, session.day, session.day);        // this day, or none
+
+    // The search begins and ends on the same day, so it finds this day or nothing.
+    const auto publishedDays = exchange.buyers().daysWithSeats (security.code, session.day, session.day);
     if (! publishedDays.empty())
         describeBuyersAndSellers (publishedDays[0]);
 }
 
-// Finds what an article can say of the largest buyers and sellers of a share. The exchange publishes them as seats: branches of brokers.
+// Finds what an article can say of those who traded most of a share on a day. After unusual trade, the exchange
+// publishes them as "seats": branches of brokers. Flags choose the sentences of the article, and texts fill their gaps.
 void Reporter::describeBuyersAndSellers (const ShareWithSeats& published)
 {
-    double netOfInstitutions = 0, netOfAll = 0;          // yuan; below 0: they sold more than they bought
+    // What was bought less what was sold, in yuan.
+    double netOfInstitutions = 0, netOfAll = 0;
     Exhibit table { .title = "龙虎榜席位 " + dayText (session.day), .columns = { "席位", "净额" } };
     for (const auto& [seat, money] : published.seats)
     {
         table.rows.push_back ({ .cells = { { seat }, flowCell (money) } });
         netOfAll += money;
-        if (seat == institutionSeat)                     // all institutions trade under one name
+
+        // All institutions, such as funds, trade under this one name.
+        if (seat == institutionSeat)
             netOfInstitutions += money;
     }
     addExhibit ("seats", std::move (table));
     setFlag ("seatsPublished");
     setText ("reason", published.reason);
+
+    // Sums are written without a sign, so the words before them say "net purchase" or "net sale".
     setText ("seatsNet", (netOfAll > 0 ? "净买入" : "净卖出") + moneyText (netOfAll));
     setText ("institutionsNet", (netOfInstitutions > 0 ? "机构净买入" : "机构净卖出") + moneyText (netOfInstitutions));
-    setFlag ("institutionsTraded", std::abs (netOfInstitutions) >= 1e7); // smaller sums aren't worth a sentence
+
+    // Less than ten million yuan isn't worth a sentence.
+    setFlag ("institutionsTraded", std::abs (netOfInstitutions) >= 1e7);
 }
 
 // Looks up the yearly results that the company had published before the article, and compares the newest year with the year before.
@@ -169,15 +180,20 @@ void Reporter::lookUpYearlyResults()
     describeGrowth (year + "年", newest, yearBefore);
 }
 
-// Finds what an article can say of a company's income and profit in a period such as "上半年" (half a year), beside the year before.
+// Finds what an article can say of a company's income and profit in a period such as "上半年" (the first half of a year),
+// beside the same period a year before. Flags choose the sentences of the article, and texts fill their gaps.
 void Reporter::describeGrowth (const std::string& period, const YearFigures& newest, const YearFigures& yearBefore)
 {
     const double incomeGrowth = 100 * (newest.income / yearBefore.income - 1);
     setText ("reportedPeriod", period);
     setText ("income", moneyText (newest.income));
     setText ("incomeMove", growthText (incomeGrowth));
-    setFlag ("incomeUp", incomeGrowth >= 2);             // percent
+
+    // A change of less than 2% is neither up nor down.
+    setFlag ("incomeUp", incomeGrowth >= 2);
     setFlag ("incomeDown", incomeGrowth <= -2);
+
+    // Sums are written without a sign, so the words before them say "net loss" or "net profit".
     const bool isLoss = newest.profit <= 0, wasLoss = yearBefore.profit <= 0;
     setText ("profit", (isLoss ? "净亏损" : "净利润") + moneyText (newest.profit));
     setText ("profitMove", profitMove (newest.profit, yearBefore.profit));
@@ -185,30 +201,41 @@ void Reporter::describeGrowth (const std::string& period, const YearFigures& new
     setFlag ("turned", wasLoss && ! isLoss);
     setFlag ("losesLess", wasLoss && isLoss && newest.profit > yearBefore.profit);
     setFlag ("losesMore", wasLoss && isLoss && newest.profit <= yearBefore.profit);
-    if (! isLoss && ! wasLoss)                           // between a profit and a loss, percentages say nothing
+
+    // Percentages only say something between two profits.
+    if (! isLoss && ! wasLoss)
         describeProfitGrowth (newest, yearBefore);
 }
 
-// Finds what an article can say of a profit and its margin beside the year before. The margin is the part of the income that is left as profit.
+// Finds what an article can say of a profit beside that of the year before, which was no loss either. The margin is the
+// part of the income that is left as profit. Flags choose the sentences of the article, and texts fill their gaps.
 void Reporter::describeProfitGrowth (const YearFigures& newest, const YearFigures& yearBefore)
 {
     const double growth = 100 * (newest.profit / yearBefore.profit - 1);
     setText ("profitPercent", percentText (growth));
-    setFlag ("profitUp", growth >= 2);                   // percent
+
+    // A change of less than 2% is neither up nor down.
+    setFlag ("profitUp", growth >= 2);
     setFlag ("profitDown", growth <= -2);
+
+    // Margins are percentages themselves. A change by more than 0.2 points counts, such as from 10% to 10.3%.
     const double margin = 100 * newest.profit / newest.income;
     const double formerMargin = 100 * yearBefore.profit / yearBefore.income;
     setText ("margin", percentText (margin));
     setText ("formerMargin", percentText (formerMargin));
-    setFlag ("marginUp", margin > formerMargin + 0.2);   // percentage points
+    setFlag ("marginUp", margin > formerMargin + 0.2);
     setFlag ("marginDown", margin < formerMargin - 0.2);
 }
 
-// Finds the news on a company: a new report, who buys its share, or else something made up, such as a large order.
+// Finds the news that an article tells of a company: its new yearly report, who buys its share, or else something made
+// up for this simulated market, such as a large order. Flags choose the sentences of the article.
 void Reporter::findNews()
 {
-    setFlag ("companyNews");                             // flags choose the sentences of the article
-    lookUpYearlyResults();                               // the article can name them, whatever its news is
+    setFlag ("companyNews");
+
+    // The article can name the results of the last year, whatever its news is.
+    lookUpYearlyResults();
+
     if (isAboutNewReport())
         setFlag ("results");
     else if (isAboutInvestors())
@@ -224,35 +251,55 @@ void Reporter::makeUpAnnouncement()
     return yearlyResults.empty() ? setFlag ("asUsual") : makeUpNews();   // flags choose the sentences of the announcement
 }
 
-// Makes up what a company has decided or run into, such as a large order, with its details and, for most news, a sum of money.
+// Makes up what a company in this simulated market has decided or run into, such as a large order, with its details
+// and, for most news, a sum of money.
 void Reporter::makeUpNews()
 {
-    const auto possible = newsThatFits (businesses(), exchange.isReal (security.code));  // nothing harmful is made up about real companies
-    const auto& news = itemInTurn (possible, numberOfStory (security, today, kind));
-    setFlag (news.subject);                              // flags choose the sentences of the article
+    // The news must suit the company's business. Nothing harmful is made up about companies that really exist.
+    const auto possibleNews = newsThatFits (businesses(), exchange.isReal (security.code));
+
+    // The stories on a company are numbered, and take the possible news in turn.
+    const auto& news = itemInTurn (possibleNews, numberOfStory (security, today, kind));
+
+    // This flag chooses the sentences of the article.
+    setFlag (news.subject);
     makeUpDetails();
+
+    // The sum is a part of the company's yearly income, which must be known.
     if (tellsSumOfMoney (news) && ! yearlyResults.empty())
         makeUpSumOfMoney (news.leastPercentOfIncome, news.mostPercentOfIncome);
 }
 
-// Makes up how much money a piece of news is about: a part of the company's income in the last year.
+// Makes up how much money a piece of news is about, such as the price of a new factory: a random part of the company's
+// income in its last reported year, between two percentages. Texts fill the gaps in the sentences of the article.
 void Reporter::makeUpSumOfMoney (double leastPercent, double mostPercent)
 {
-    const double income = yearlyResults.back().income;
+    const double yearlyIncome = yearlyResults.back().income;
     const double percentOfIncome = leastPercent + (mostPercent - leastPercent) * randomFraction (Choice::sumOfMoney);
-    double money = income * percentOfIncome / 100;
-    if (hasFlag ("placement"))                           // a sale of new shares
+    double money = yearlyIncome * percentOfIncome / 100;
+
+    // A placement is a sale of new shares. How much it can bring in depends on what the company is worth.
+    if (hasFlag ("placement"))
         money = std::min (money, mostRaisedByNewShares());
     setText ("year", std::to_string (lastReportedYear()));
     setText ("deal", moneyText (money));
-    setText ("dealPart", percentText (100 * money / income));
+    setText ("dealPart", percentText (100 * money / yearlyIncome));
 }
 
+// Makes up details for the news on a company. All of them are made up each time, whatever the news is: the sentences of
+// the article have gaps for those that they need.
 void Reporter::makeUpDetails()
 {
-    const double percentage = 3 + 9 * randomFraction (Choice::percentage);               // by which a price rises, or less is produced
-    const int shopsOpened = 20 + 10 * static_cast<int> (13 * randomFraction (Choice::shops));            // 20, 30 and so on up to 140
-    const double interestRate = 1.9 + 1.4 * randomFraction (Choice::interestRate);       // percent, of a bond
+    // By how much a price rises, or less is produced: 3% to 12%.
+    const double percentage = 3 + 9 * randomFraction (Choice::percentage);
+
+    // 20, 30 and so on up to 140.
+    const int shopsOpened = 20 + 10 * static_cast<int> (13 * randomFraction (Choice::shops));
+
+    // What the company pays for money that it borrows by a bond, in percent a year.
+    const double interestRate = 1.9 + 1.4 * randomFraction (Choice::interestRate);
+
+    // The place is the region of the company. All companies of a region form a sector.
     setText ("place", exchange.sectorOf (security.code, blockKinds::region)->name);
     setText ("percentage", fixedText (percentage, 0) + "%");
     setText ("shops", std::to_string (shopsOpened));
@@ -266,12 +313,17 @@ double Reporter::mostRaisedByNewShares() const
     return companyValue > 0 ? companyValue * (0.1 + 0.15 * randomFraction (Choice::placement)) : std::numeric_limits<double>::max();
 }
 
-// Finds which investors have bought or sold the share for days on end. If there are none, but there must be news, other news is made up.
+// Finds which investors have bought or sold the share for days on end, so that an article can tell of them. If there
+// are none, the article doesn't appear, except on the share that new users see first: it must have news, which is then
+// made up.
 void Reporter::describeInvestors()
 {
-    const auto lastPublishedDay = midnightOf (presentAt (article.time).day - 1);         // the figures of a day are published on the next morning
-    const bool areThereAny = describeNorthbound (lastPublishedDay) || describeMarginBuyers (lastPublishedDay);
-    if (! areThereAny && mustHaveNews())
+    // The figures of a trading day are published on the next one, so those of the day before are the latest.
+    const auto lastPublishedDay = midnightOf (presentAt (article.time).day - 1);
+
+    // Northbound investors buy through Hong Kong, margin buyers with borrowed money. An article tells of one kind only.
+    const bool areInvestorsFound = describeNorthbound (lastPublishedDay) || describeMarginBuyers (lastPublishedDay);
+    if (! areInvestorsFound && mustHaveNews())
         makeUpNews();
 }
 
@@ -294,14 +346,18 @@ bool Reporter::describeNorthbound (int64_t lastDay)
     return true;
 }
 
-// Finds whether investors have borrowed more and more money to buy the share, or have paid money back, for at least five days in a row.
+// Finds whether investors have borrowed ever more money to buy the share ("on margin"), or have paid it back, for at
+// least five days in a row. If so, flags choose the sentences of the article, and texts fill their gaps.
 bool Reporter::describeMarginBuyers (int64_t lastDay)
 {
-    const int daysCompared = 60, daysSince = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);
+    // The exchange gives the latest days up to now, but the article may be old: days after `lastDay` are left out.
+    const int daysCompared = 60, daysSinceLastDay = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);
     std::vector<double> moneyOwed;
-    for (const auto& loans : exchange.figures().marginTrading (security.code, daysCompared + daysSince))         // the last days up to today
+    for (const auto& loans : exchange.figures().marginTrading (security.code, daysCompared + daysSinceLastDay))
         if (loans.day <= lastDay)
             moneyOwed.push_back (loans.balance);
+
+    // A run is a number of days in a row on which the money owed has only risen, or only fallen.
     const auto run = newestRun (moneyOwed);
     if (run.days < fewestDaysOfRun)
         return false;
@@ -338,24 +394,31 @@ void Reporter::describeValuation (const v1::stBlock& industry)
     setText ("medianPe", medians.empty() ? "" : fixedText (medians[0].value, 2));
 }
 
-// Finds what an article can say of a share beside the others of its industry, and adds a table of the strongest ones.
+// Finds what an article can say of a share beside its peers, the shares of the same industry, and adds a table of the
+// strongest ones: those whose prices have risen most on the day. Texts fill the gaps in the sentences of the article.
 void Reporter::describePeers (const v1::stBlock& industry)
 {
     if (! session.hasTrade)
         return;
-    const auto peers = pricesAndAmountsOf (industry.members);            // strongest first
-    const auto own = std::ranges::find (peers, security.code, &Quote::code);
-    if (own == peers.end())
+
+    // The strongest one comes first. This share is among them, unless it has no price yet.
+    const auto peers = pricesAndAmountsOf (industry.members);
+    const auto thisShare = std::ranges::find (peers, security.code, &Quote::code);
+    if (thisShare == peers.end())
         return;
+
+    // The turnover is the part of a company's shares that changed hands on the day.
     if (session.isDayOver())
-        setText ("turnover", percentText (own->turnover));               // the part of its shares that changed hands on the day
-    if (peers.size() < 4)                                // too few for a rank
+        setText ("turnover", percentText (thisShare->turnover));
+
+    // Among so few shares, a rank says nothing.
+    if (peers.size() < 4)
         return;
-    const auto rising = std::ranges::count_if (peers, [] (const Quote& peer) { return peer.change > 0; });
-    const auto stronger = std::ranges::count_if (peers, [&] (const Quote& peer) { return peer.change > own->change; });
+    const auto risingPeers = std::ranges::count_if (peers, [] (const Quote& peer) { return peer.change > 0; });
+    const auto strongerPeers = std::ranges::count_if (peers, [&] (const Quote& peer) { return peer.change > thisShare->change; });
     setText ("peers", std::to_string (peers.size()));
-    setText ("risingPeers", std::to_string (rising));
-    setText ("rank", std::to_string (stronger + 1));
+    setText ("risingPeers", std::to_string (risingPeers));
+    setText ("rank", std::to_string (strongerPeers + 1));
     compareWithMarket();
     if (session.isDayOver())
         compareWithIndustry (industry);

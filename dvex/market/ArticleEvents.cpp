@@ -47,11 +47,16 @@ std::array<PreviewSeason, 2> previewSeasonsOf (int year)
              PreviewSeason { .year = year, .quarter = 2, .first = timeOfDate (year, 7, 4), .days = 12 } };
 }
 
-// The day of a season on which a company announces its preview. The square root makes late days likelier, as most companies wait until the end.
+// Makes up on which day a company announces its preview: what profit it expects, ahead of its report. `season` has the
+// days on which companies do so, and most of them wait until its end.
 int64_t previewDay (const std::string& code, const PreviewSeason& season)
 {
-    constexpr uint64_t forPreviews = 0x9e;               // gives them random numbers of their own
-    const double partOfSeason = std::sqrt (randomFraction (hashText (code), forPreviews, static_cast<uint64_t> (season.first)));
+    // Random numbers follow from keys: the same keys always give the same number. This key is for previews alone.
+    constexpr uint64_t forPreviews = 0x9e;
+    const double fraction = randomFraction (hashText (code), forPreviews, static_cast<uint64_t> (season.first));
+
+    // The square root makes late days likelier.
+    const double partOfSeason = std::sqrt (fraction);
     return season.first + static_cast<int64_t> (partOfSeason * season.days) * secondsPerDay;
 }
 
@@ -69,13 +74,18 @@ constexpr Hours hoursOfKinds[] {
     { ArticleKind::executives, 16, 21 }, { ArticleKind::executivesPlan, 16, 21 }
 };
 
-// A random time on a day, within the hours in which articles of this kind appear.
+// Makes up at which minute of a day an article on a share appears, within the hours for its kind of article. For the
+// same day, share and kind, it is always the same minute.
 int64_t randomTimeOn (int64_t day, const std::string& share, ArticleKind kind)
 {
+    // The table has all kinds of articles that are planned here.
     const auto& hours = *std::ranges::find (hoursOfKinds, kind, &Hours::kind);
-    const auto minutes = static_cast<uint64_t> (60 * (hours.last - hours.first));
+    const auto possibleMinutes = static_cast<uint64_t> (60 * (hours.last - hours.first));
     const auto randomNumber = randomBits (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind));
-    return day + 60 * (60 * hours.first + static_cast<int64_t> (randomNumber % minutes));
+    const auto minute = 60 * hours.first + static_cast<int64_t> (randomNumber % possibleMinutes);
+
+    // `day` is the time of its midnight, and times are counted in seconds.
+    return day + 60 * minute;
 }
 
 // Collects the articles on what happens to one company, or to all companies, within some days.
@@ -104,7 +114,9 @@ struct EventPlan
     void addArticlesOnReport (const CompanyEvent& event)
     {
         addIfWanted (event.code, event.day, ArticleKind::report);
-        if (exchange.find (event.code)->type == securityTypes::share)    // there is no news on B shares
+
+        // There is no news on B shares, which are traded in foreign money. They have a type of their own.
+        if (exchange.find (event.code)->type == securityTypes::share)
             addIfWanted (event.code, event.day, ArticleKind::results);
     }
 
@@ -143,13 +155,16 @@ struct EventPlan
             addIfWanted (company, day, ArticleKind::preview);
     }
 
-    // Plans the articles on executives who buy or sell shares of their own company. Each sale also has an article some weeks before it.
+    // Plans the articles on executives who buy or sell shares of their own company. A sale has two articles: it must
+    // also be announced some weeks before, by `daysBeforeSale` trading days.
     void addTradesOfExecutives()
     {
-        const auto lastDayOfSales = tradingDaysLater (lastDay, daysBeforeSale);  // sales of that day are announced on `lastDay`
+        // Sales up to this day are announced by `lastDay`. The simulated exchange already knows these later trades.
+        const auto lastDayOfSales = tradingDaysLater (lastDay, daysBeforeSale);
         for (const auto& trade : executiveTrades (endOfDay (lastDayOfSales)))
         {
-            addIfWanted (trade.code, trade.day, ArticleKind::executives);        // adds nothing after `lastDay`
+            // This adds nothing if the trade itself comes after `lastDay`.
+            addIfWanted (trade.code, trade.day, ArticleKind::executives);
             if (! isPurchase (trade))
                 addIfWanted (trade.code, tradingDaysBefore (trade.day, daysBeforeSale), ArticleKind::executivesPlan);
         }
@@ -182,12 +197,15 @@ struct EventPlan
 };
 } // namespace
 
-// Plans articles on what happens to a company, or to all companies if there is no code. Only news and announcements tell of that.
+// Plans the articles on what happens to a company from one day to another, and adds them to `out`. If `code` is empty,
+// all companies are meant. Only news and announcements tell of such events.
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out)
 {
     EventPlan plan { exchange, code, first, last, subject, out };
     if (subject == Subject::news || subject == Subject::announcement)
         plan.addReportsAndOtherEvents();
+
+    // Only announcements tell why a price has moved very far, what profit is expected, and what executives trade.
     if (subject != Subject::announcement)
         return;
     plan.addExplanationsOfSwings();
@@ -221,22 +239,33 @@ static Exhibit::Row rowOfPercentages (const char* name, double now, double yearB
     return { .cells = { { name }, { fixedText (now, 2) + "%" }, { fixedText (yearBefore, 2) + "%" }, change } };
 }
 
-// The table in a company's report: its figures beside those of the same period a year before.
+// Makes the table in a company's report. Each row has a figure, the same figure a year before, and how it has changed.
 static Exhibit tableOfReport (const v1::Financial& report, const v1::Financial& reportYearBefore)
 {
     const auto results = figuresOf (report), resultsYearBefore = figuresOf (reportYearBefore);
-    // The profit of a year before, too, is divided by the present number of shares. Otherwise, new shares would look like a smaller profit.
+
+    // The profit of a year before, too, is divided by the present number of shares. Otherwise, new shares would look
+    // like a smaller profit.
     const double earningsPerShare = report.basicEps, earningsPerShareYearBefore = resultsYearBefore.profit / report.totalShares;
     Exhibit table { .columns = { "项目", "本报告期", "上年同期", "同比" } };
     auto& rows = table.rows;
+
+    // Income, profit, and earnings per share.
     rows.push_back (rowOfMoney ("营业收入", results.income, resultsYearBefore.income));
     rows.push_back (rowOfMoney ("归属于上市公司股东的净利润", results.profit, resultsYearBefore.profit));
     rows.push_back ({ .cells = { { "基本每股收益" }, { fixedText (earningsPerShare, 2) + "元" }, { fixedText (earningsPerShareYearBefore, 2) + "元" },
                                  growthCell (earningsPerShare, earningsPerShareYearBefore) } });
+
+    // Return on equity: the profit in percent of what belongs to the shareholders.
     rows.push_back (rowOfPercentages ("净资产收益率", report.roe, reportYearBefore.roe));
-    if (! std::isnan (report.grossMargin))               // banks have none
+
+    // What is left of the income after the cost of goods (gross margin), and after all costs (net margin). Banks and
+    // the like sell no goods, and have no gross margin.
+    if (! std::isnan (report.grossMargin))
         rows.push_back (rowOfPercentages ("毛利率", report.grossMargin, reportYearBefore.grossMargin));
     rows.push_back (rowOfPercentages ("净利率", report.netMargin, reportYearBefore.netMargin));
+
+    // All that the company has, and the part of it that belongs to the shareholders.
     rows.push_back (rowOfMoney ("总资产", report.totalAssets, reportYearBefore.totalAssets));
     rows.push_back (rowOfMoney ("归属于上市公司股东的净资产", report.equity, reportYearBefore.equity));
     return table;
@@ -262,7 +291,8 @@ void Reporter::describeNameOfReport (int year, int quarter)
     setText ("lastDay", yearText + lastDayOf (quarter));
 }
 
-// Finds what the news can say of the report that a company publishes today, beside the report on the same period a year before.
+// Finds what an announcement or a piece of news can say of the report that a company publishes today, beside the report
+// on the same period a year before. Flags choose the sentences of the article, and texts fill their gaps.
 void Reporter::describeReport()
 {
     const auto event = findEvent (Event::report, today);
@@ -275,8 +305,12 @@ void Reporter::describeReport()
         return;
     const auto results = figuresOf (*report), resultsYearBefore = figuresOf (*reportYearBefore);
     setFlag ("results");
-    setFlag ("audited", quarter == 4);                   // accountants only check reports on whole years
-    setFlag ("companyNews", results.profit >= 2e9 || isUnusual (results.profit, resultsYearBefore.profit));      // very large, or unusual
+
+    // Accountants only check the report on the fourth quarter, which covers the whole year.
+    setFlag ("audited", quarter == 4);
+
+    // Only a profit of two billion yuan or more, or an unusual result such as a loss, is worth an article in the news.
+    setFlag ("companyNews", results.profit >= 2e9 || isUnusual (results.profit, resultsYearBefore.profit));
     describeNameOfReport (year, quarter);
     describeGrowth (periodText (year, quarter), results, resultsYearBefore);
     describeBalance (*report);
@@ -293,11 +327,15 @@ void Reporter::describeBalance (const v1::Financial& report)
     setText ("roe", fixedText (report.roe, 2) + "%");
 }
 
-// Announces what a company expects to have earned: in January for the last year, and in July for half a year.
+// Announces what profit or loss a company expects, ahead of its report: in January for the last year, and in July for
+// the first half of this year. Flags choose the sentences of the announcement, and texts fill their gaps.
 void Reporter::describePreview()
 {
+    // The report on the fourth quarter covers the whole year, that on the second quarter half of it.
     const bool isJanuary = monthOfYear (today) == 1;
     const int year = isJanuary ? yearOf (today) - 1 : yearOf (today), quarter = isJanuary ? 4 : 2;
+
+    // The simulated exchange already knows the report that is yet to come.
     const auto report = exchange.figures().ofQuarter (security.code, year, quarter);
     const auto reportYearBefore = exchange.figures().ofQuarter (security.code, year - 1, quarter);
     if (report == nullptr || reportYearBefore == nullptr)
@@ -305,6 +343,8 @@ void Reporter::describePreview()
     const auto yearText = std::to_string (year) + "年";
     const auto results = figuresOf (*report), resultsYearBefore = figuresOf (*reportYearBefore);
     setFlag ("preview");
+
+    // The period is named "year" or "half-year", with its first and last day.
     setText ("period", yearText + (quarter == 4 ? "年度" : "半年度"));
     setText ("firstDay", yearText + "1月1日");
     setText ("lastDay", lastDayOf (quarter));
@@ -315,19 +355,29 @@ void Reporter::describePreview()
 // The step to which a sum of money is rounded so that two digits stay: 10 million for 123 million.
 static double stepOfTwoDigits (double money) { return std::pow (10, std::floor (std::log10 (std::max (money, 1e6))) - 1); }
 
-// Makes up two round sums of money between which a company expects its profit or loss, and compares them with the profit of the year before.
+// Makes up two round sums, `low` and `high`, between which a company expects its profit or loss, and tells how far they
+// are from the profit of the year before. Texts fill the gaps in the sentences of the announcement.
 void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
 {
-    const double size = std::abs (profit), step = stepOfTwoDigits (size);        // a loss, too, is told without a sign
-    const double exactLow = size * (0.96 - 0.05 * randomFraction (Choice::previewLow));          // 4% to 9% less
-    const double exactHigh = size * (1.04 + 0.05 * randomFraction (Choice::previewHigh));        // 4% to 9% more
+    // A loss, too, is written without a sign. The sums are rounded to multiples of `step`, so that two digits stay.
+    const double size = std::abs (profit), step = stepOfTwoDigits (size);
+
+    // 4% to 9% less, and 4% to 9% more, than the result that the report will have.
+    const double exactLow = size * (0.96 - 0.05 * randomFraction (Choice::previewLow));
+    const double exactHigh = size * (1.04 + 0.05 * randomFraction (Choice::previewHigh));
     const double low = std::floor (exactLow / step) * step, high = std::ceil (exactHigh / step) * step;
     setText ("low", moneyText (low));
     setText ("high", moneyText (high));
+
+    // The words before the sum say "net profit" or "net loss".
     setText ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (std::abs (profitYearBefore)));
+
+    // Percentages only say something between two profits.
     if (profit <= 0 || profitYearBefore <= 0)
         return;
-    // If the profit rises, `low` is the smaller change. If it falls, `high` is. A profit that stays about the same isn't announced.
+
+    // If the profit rises, `low` is the smaller change. If it falls, `high` is. A profit that stays about the same
+    // isn't announced.
     const double changeToLow = std::abs (100 * (low / profitYearBefore - 1)), changeToHigh = std::abs (100 * (high / profitYearBefore - 1));
     setText ("least", fixedText (std::min (changeToLow, changeToHigh), 0) + "%");
     setText ("most", fixedText (std::max (changeToLow, changeToHigh), 0) + "%");
@@ -337,35 +387,46 @@ static std::string cashText (double cash) { return cash > 0 ? "派" + fixedText 
 static std::string newSharesText (int shares) { return shares > 0 ? "转增" + std::to_string (shares) + "股" : ""; }
 static bool isForHalfYear (const Dividend& dividend) { return monthOfYear (dividend.day) >= 9; }         // earlier ones are for the last year
 
-// Announces a dividend: what shareholders get for ten shares, and until which day one can buy the share to get it.
+// Announces a dividend: what shareholders get for ten shares, in cash or in new shares. Who buys the share on the
+// ex-rights day or later doesn't get it. Flags choose the sentences of the announcement, and texts fill their gaps.
 void Reporter::describeDividend()
 {
+    // The announcement comes some trading days before the ex-rights day.
     const auto event = findEvent (Event::exRights, tradingDaysLater (today, daysBeforeExRights));
     if (! event)
         return;
     const auto& dividend = event->dividend;
     const int year = yearOf (dividend.day);
     const auto lastDayToBuy = tradingDaysBefore (dividend.day, 1);
+
+    // Both texts are for ten shares. If there are no new shares, or no cash, the text for that is empty.
     const auto newShares = newSharesText (dividend.newSharesPerTen), payment = cashText (10 * dividend.cash) + newShares;
     setFlag ("dividend");
+
+    // The dividend is for the first half of this year, or for the whole year before.
     setText ("period", isForHalfYear (dividend) ? std::to_string (year) + "年半年度" : std::to_string (year - 1) + "年年度");
     setText ("recordDate", fullDayText (lastDayToBuy));
     setText ("exDate", fullDayText (dividend.day));
     setText ("payment", payment);
     setText ("newShares", newShares);
+
+    // The columns are the last day to buy, the ex-rights day, and the payment for ten shares.
     Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" }, .rows = { textRow ({ dateText (lastDayToBuy), dateText (dividend.day), payment }) } };
     if (dividend.cash > 0)
         addCashAndYield (dividend.cash, table);
     addExhibit ("dividend", std::move (table));
 }
 
-// Announces what a company pays as a dividend for ten shares and for all shares, and the yield: the payment in percent of the price.
+// Announces how much cash a company pays as a dividend, for ten shares and for all shares, and the yield: the payment
+// in percent of the share's price. Texts fill the gaps in the sentences of the announcement.
 void Reporter::addCashAndYield (double cashPerShare, Exhibit& table)
 {
     const double allShares = quoteOn (today).totalShares;
     setText ("paid", "派发现金红利" + fixedText (10 * cashPerShare, 2) + "元（含税）");
     setText ("allShares", sharesText (allShares));
     setText ("paidInAll", moneyText (cashPerShare * allShares));
+
+    // A bar has the prices of one day: today or, if the share wasn't traded today, the last day on which it was.
     const auto lastBar = lastBarBefore (endOfDay (today));
     if (! lastBar)
         return;
@@ -374,6 +435,8 @@ void Reporter::addCashAndYield (double cashPerShare, Exhibit& table)
     setText ("close", close);
     setText ("closeDate", closeDate);
     setText ("yield", yield);
+
+    // The table of the dividend has a single row. It gets two more columns: the closing price and the yield.
     table.columns.insert (table.columns.end(), { closeDate + "收盘价", "股息率" });
     table.rows[0].cells.insert (table.rows[0].cells.end(), { { close }, { yield } });
 }
@@ -411,16 +474,19 @@ static bool hasPlanFailed (const std::string& code, int64_t firstDay)
     return randomBits (hashText (code), static_cast<uint64_t> (tradingDayNumber (firstDay))) % 3 == 0;
 }
 
-// Announces that a share can't be traded while its company works on a plan, or that it is traded again after the plan has succeeded or failed.
+// Announces that a share can't be traded while its company works on a plan, such as a large purchase, or that it is
+// traded again after the plan has succeeded or failed. Flags choose the sentences of the announcement.
 void Reporter::describeSuspension()
 {
-    const bool isOver = kind == ArticleKind::resumption;
-    const auto event = findEvent (isOver ? Event::resumption : Event::suspension, today);
+    const bool isTradedAgain = kind == ArticleKind::resumption;
+    const auto event = findEvent (isTradedAgain ? Event::resumption : Event::suspension, today);
     if (! event)
         return;
-    const auto firstDayWithoutTrade = isOver ? tradingDaysBefore (today, event->daysSuspended) : today;
-    setFlag (isOver ? Flag ("resumes") : Flag ("halts"));
-    setFlag ("planFailed", isOver && hasPlanFailed (security.code, firstDayWithoutTrade));
+    const auto firstDayWithoutTrade = isTradedAgain ? tradingDaysBefore (today, event->daysSuspended) : today;
+    setFlag (isTradedAgain ? Flag ("resumes") : Flag ("halts"));
+
+    // Whether a plan has failed is made up from the company and the first day without trade.
+    setFlag ("planFailed", isTradedAgain && hasPlanFailed (security.code, firstDayWithoutTrade));
     describeStopOfTrade (firstDayWithoutTrade, event->daysSuspended);
 }
 
@@ -486,74 +552,106 @@ void Reporter::describeDaysOfSwing (const std::vector<v1::HisQuote>& bars)
     setText ("days", days);
 }
 
-// Names the executives who bought or sold shares of their own company, tells how many shares these were in all, and adds a table of the trades.
+// Names the executives who bought or sold shares of their own company, tells how many shares these were in all, and
+// adds a table of the trades. `boughtOrSold` is the heading of the column with the number of shares.
 void Reporter::describeTradesOfExecutives (const std::vector<ExecutiveTrade>& trades, const char* boughtOrSold)
 {
-    const double allShares = quoteOn (today).totalShares;
+    const double allSharesOfCompany = quoteOn (today).totalShares;
+
+    // The columns are name, post, shares traded, price, money, and the part of all shares of the company.
     Exhibit table { .columns = { "姓名", "职务", boughtOrSold, "均价", "金额", "占总股本" } };
     std::string people;
     double sharesTraded = 0;
     for (const auto& trade : trades)
     {
-        const double shares = std::abs (trade.shares), percentOfCompany = 100 * shares / allShares;
+        // The number of shares is below 0 if they were sold.
+        const double shares = std::abs (trade.shares), percentOfCompany = 100 * shares / allSharesOfCompany;
         const auto price = fixedText (trade.price, security.decimals), money = moneyText (shares * trade.price);
         table.rows.push_back (textRow ({ trade.name, trade.post, sharesText (shares), price, money, smallPartText (percentOfCompany) }));
         addToList (people, trade.post + trade.name);
         sharesTraded += shares;
     }
+
+    // These texts fill gaps in the sentences of the announcement.
     setText ("people", people);
     setText ("shares", sharesText (sharesTraded));
     addExhibit ("executives", std::move (table));
 }
 
-// Announces that executives bought or sold shares of their own company today. A day has only purchases, or only a single sale.
+// Announces that executives bought or sold shares of their own company today. A simulated day has only purchases, or a
+// single sale. Flags choose the sentences of the announcement, and texts fill their gaps.
 void Reporter::describeExecutives()
 {
     const auto trades = exchange.buyers().executiveTradesOf (security.code, today, endOfDay (today));
     if (trades.empty())
         return;
+
+    // The first trade shows whether all of them are purchases.
     const bool haveBought = isPurchase (trades[0]), areSeveral = trades.size() > 1;
+
+    // The heading of a column in the table of trades: "bought" or "sold".
     describeTradesOfExecutives (trades, haveBought ? "增持" : "减持");
     setFlag (haveBought ? Flag ("buys") : Flag ("sells"));
     setFlag ("severalExecutives", areSeveral);
+
+    // Several people are called "executives", a single one by his post.
     setText ("post", areSeveral ? "董监高人员" : trades[0].post);
     setText ("tradeDate", fullDayText (today));
+
+    // A sale was announced some weeks before, with the most shares that were to be sold.
     if (! haveBought)
-        setText ("planned", sharesText (plannedShares (trades[0])));     // a sale was announced some weeks before
+        setText ("planned", sharesText (plannedShares (trades[0])));
 }
 
-// Announces that an executive is going to sell shares of his own company in some weeks.
+// Finds what is announced when an executive is going to sell shares of his own company in some weeks.
+// The announcement must fit the later sale, which the simulated exchange already knows.
 void Reporter::describePlannedSale()
 {
-    const auto dayOfSale = tradingDaysLater (today, daysBeforeSale);     // the simulated exchange also knows later trades
+    // `today` is the day of the announcement
+    const auto dayOfSale = tradingDaysLater (today, daysBeforeSale);
     const auto trades = exchange.buyers().executiveTradesOf (security.code, dayOfSale, endOfDay (dayOfSale));
     const auto sale = std::ranges::find_if_not (trades, isPurchase);
     if (sale == trades.end())
         return;
-    const double shares = plannedShares (*sale), allShares = quoteOn (today).totalShares;
+
+    // He announces a round number of shares, and won't sell more than that
+    const double announcedShares = plannedShares (*sale), allShares = quoteOn (today).totalShares;
+    const double percentOfCompany = 100 * announcedShares / allShares;
+
+    // Flags choose the sentences of the announcement, and texts fill their gaps
     setFlag ("sellsLater");
     setText ("people", sale->post + sale->name);
     setText ("post", sale->post);
-    setText ("shares", sharesText (shares));
-    const auto row = textRow ({ sale->name, sale->post, sharesText (shares), smallPartText (100 * shares / allShares) });
+    setText ("shares", sharesText (announcedShares));
+
+    // A table with his name, his post, the announced shares, and their part of the company
+    const auto row = textRow ({ sale->name, sale->post, sharesText (announcedShares), smallPartText (percentOfCompany) });
     addExhibit ("executives", { .columns = { "姓名", "职务", "拟减持", "占总股本" }, .rows = { row } });
 }
 
-// Announces that a share is traded for the first time, on which board of the exchange, and how many shares of the company can be traded.
+// Finds what is announced on the first day on which a company's share is traded.
+// A board is a part of the stock exchange: the main one, one for science and technology, or one for growing companies.
 void Reporter::describeListing()
 {
-    std::string board = "主板";                          // the share's code tells the board
+    // The share's code tells its board
+    std::string board = "主板";
     if (security.code.starts_with ("SH688"))
         board = "科创板";
     if (security.code.starts_with ("SZ3"))
         board = "创业板";
+
+    // Only the free shares can be traded now: the owners of the others have promised to keep them for some time
     const auto freeShares = sharesText (exchange.circulatingSharesOn (security.code, article.time));
     const auto* industry = exchange.industryOf (security.code);
     const std::string industryName = industry != nullptr ? industry->name : "--";
+
+    // Flags choose the sentences of the announcement, and texts fill their gaps
     setFlag ("listing");
     setText ("board", board);
     setText ("freeShares", freeShares);
-    addExhibit ("listing", { .columns = { "证券代码", "上市日期", "上市板块", "上市流通", "所属行业" },
-                             .rows = { textRow ({ security.shortCode, dateText (article.time), board, freeShares, industryName }) } });
+
+    // A table with the share's code, this day, the board, the free shares and the industry
+    const auto row = textRow ({ security.shortCode, dateText (article.time), board, freeShares, industryName });
+    addExhibit ("listing", { .columns = { "证券代码", "上市日期", "上市板块", "上市流通", "所属行业" }, .rows = { row } });
 }
 } // namespace market

@@ -33,12 +33,16 @@ ArticleFacts findFacts (const Exchange& exchange, const Article& article, uint64
     return std::move (reporter.facts);
 }
 
-// What texts call a security. If a theme has the same name as an industry, "概念" is added, so that readers don't confuse the two.
+// Finds what articles call a share, an index or a sector, which is a group of shares: an industry or a theme.
+// Some themes have the same name as an industry, such as "游戏" (games). "概念" (theme) is added to them.
 std::string nameInText (const Exchange& exchange, const v1::ObjInfo& security)
 {
+    // Only sectors ("blocks") can have the name of an industry
     if (! security.isBlock())
         return security.name;
     const auto industries = exchange.sectorsOfType (v1::eBlockType::industry);
+
+    // An industry isn't a namesake of itself
     const auto isNamesake = [&] (const v1::stBlock* industry) { return industry->name == security.name && industry->code != security.code; };
     return security.name + (std::ranges::any_of (industries, isNamesake) ? "概念" : "");
 }

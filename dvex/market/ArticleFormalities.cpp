@@ -23,38 +23,57 @@ bool suits (const Notice& notice, unsigned businesses) { return (notice.unfitBus
 double roundedTo (double step, double money) { return std::max (1.0, std::round (money / step)) * step; }
 } // namespace
 
-// Whether a sum of money can be invented for a notice: an investment is a part of last year's income, and a subsidy a part of last year's profit.
-static bool canInventSumOfMoney (Flag notice, const YearFigures& lastYear)
+// Whether a sum of money can be made up for a company's notice. It is a part of last year's income or profit.
+// After a loss, or before the company's first yearly report, there is nothing to take a part of.
+static bool canInventSumOfMoney (Flag kindOfNotice, const YearFigures& lastYear)
 {
-    if (notice == "cashInvestment")
+    // A company invests a part of its income
+    if (kindOfNotice == "cashInvestment")
         return lastYear.income > 0;
-    if (notice == "subsidy")
+
+    // A subsidy is a part of the profit
+    if (kindOfNotice == "subsidy")
         return lastYear.profit > 0;
-    return true;                                         // other notices need neither
+
+    // Other notices need neither
+    return true;
 }
 
-// Chooses the next ordinary notice of a company, such as an invitation to a meeting, or another notice if it doesn't suit the company.
+// Chooses what a company announces next, such as an invitation to a meeting of its shareholders.
+// The kinds of notice take turns. One that doesn't suit the company is replaced: a bank, for example, has no patents.
+// A flag is a short text. This one also chooses the sentences of the notice.
 Flag Reporter::chooseNotice() const
 {
     const auto& next = itemInTurn (notices, numberOfNotice (security, today));
+
+    // A new company has no yearly results yet
     const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
-    if (! canInventSumOfMoney (next.kind, lastYear))     // an investment needs an income, and a subsidy a profit
+
+    // Some notices name a sum of money that is a part of these results
+    if (! canInventSumOfMoney (next.kind, lastYear))
         return noticeOfAnyCompany;
-    return suits (next, businesses()) ? next.kind : next.substitute;     // a bank, for example, announces no patents
+    return suits (next, businesses()) ? next.kind : next.substitute;
 }
 
-// Makes up what a company announces, such as a buyback of its shares or a new patent, with figures that fit its last yearly results.
+// Makes up a notice that a company publishes, such as one on a new patent or on a buyback of its own shares.
 void Reporter::makeUpNotice()
 {
+    // The notice must fit what the company earned in the last years
     lookUpYearlyResults();
-    const Flag subject = monthsOfBuyback() > 0 ? Flag ("buyback") : chooseNotice();      // 0: no buyback to announce today
-    setFlag (subject);                                   // chooses the sentences of the notice
+
+    // During a buyback, one notice a month tells how it goes on. monthsOfBuyback() is 0 on all other days
+    const Flag subject = monthsOfBuyback() > 0 ? Flag ("buyback") : chooseNotice();
+
+    // The flag chooses the sentences of the notice, and the figures fill their gaps
+    setFlag (subject);
     makeUpFiguresOf (subject);
 }
 
-// Makes up the figures in a notice, such as the number of patents. A flag is a short text: here, the kind of notice. Some kinds have no figures.
+// Makes up the figures in a company's notice, such as the number of its new patents.
+// The kind of notice is a flag, which is a short text. Some kinds have no figures: nothing happens for them.
 void Reporter::makeUpFiguresOf (Flag kindOfNotice)
 {
+    // Which function makes up the figures for which kind of notice
     struct Writer { Flag kindOfNotice; void (Reporter::*makeUpFigures)(); };
     constexpr Writer writers[] {
         { "patent", &Reporter::describePatents }, { "subsidy", &Reporter::describeSubsidy }, { "meeting", &Reporter::describeMeeting },
@@ -76,14 +95,19 @@ void Reporter::describeSaleByShareholder()
     setFlag ("inBlocks", percentSold > 1);               // more than 1% can't be sold in auctions
 }
 
-// Names a meeting of shareholders: the yearly one ("2025年年度股东大会"), or the first, second or third special one of this year.
+// Names a meeting of a company's shareholders, for its invitation. There is a yearly meeting, "2025年年度股东大会",
+// and there are special ones: "2026年第一次临时股东大会" is the first of 2026.
 static std::string nameOfMeeting (int64_t date, int lastReportedYear)
 {
     const int month = monthOfYear (date), lastYear = yearOf (date) - 1;
     const auto thisYear = std::to_string (yearOf (date));
+
+    // After June, all meetings are special: the second one of the year or, from October on, the third
     if (month > 6)
         return thisYear + (month > 9 ? "年第三次临时股东大会" : "年第二次临时股东大会");
-    if (lastReportedYear == lastYear)                    // the yearly meeting discusses the report on last year
+
+    // The yearly meeting discusses the report on last year, so the report must have been published
+    if (lastReportedYear == lastYear)
         return std::to_string (lastYear) + "年年度股东大会";
     return thisYear + "年第一次临时股东大会";
 }
@@ -98,28 +122,45 @@ void Reporter::describeMeeting()
     describeProposals();
 }
 
-// Makes up that a large shareholder pledges some of his shares for a loan, and shows how many in a table.
+// Makes up that a large shareholder of a company borrows money and pledges some of his shares for it.
+// An article always gets the same random numbers, so it tells the same whenever it is read.
 void Reporter::describePledge()
 {
+    // Before the first day of trade, the number of shares isn't known
     const double allShares = allSharesBefore (today);
     if (allShares <= 0)
         return;
-    const double partPledged = 0.005 + 0.02 * randomFraction (Choice::pledgedShares);            // 0.5% to 2.5% of the company
-    const double partOwned = 0.06 + 0.2 * randomFraction (Choice::pledgersShares);               // 6% to 26%
-    const double tenThousandsPledged = std::floor (allShares * partPledged / 1e4);               // announced as "30万股"
-    const double pledged = 1e4 * tenThousandsPledged;
-    const auto partOfOwned = percentText (100 * pledged / (allShares * partOwned)), partOfAll = percentText (100 * pledged / allShares);
+
+    // He pledges 0.5% to 2.5% of the company, and owns 6% to 26% of it
+    const double partPledged = 0.005 + 0.02 * randomFraction (Choice::pledgedShares);
+    const double partOwned = 0.06 + 0.2 * randomFraction (Choice::pledgersShares);
+
+    // The number of shares is announced in units of ten thousand: "30万股"
+    const double tenThousandsPledged = std::floor (allShares * partPledged / 1e4);
+    const double sharesPledged = 1e4 * tenThousandsPledged, sharesOwned = allShares * partOwned;
+    const auto partOfOwned = percentText (100 * sharesPledged / sharesOwned), partOfAll = percentText (100 * sharesPledged / allShares);
+
+    // This text fills a gap in the sentences of the announcement
     setText ("pledgedPart", partOfAll);
-    addExhibit ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
-                            .rows = { textRow ({ "持股5%以上股东", fixedText (tenThousandsPledged, 0) + "万股", partOfOwned, partOfAll, "自身资金需求" }) } });
+
+    // A table with the shareholder, the pledged shares, their part of his own and of all shares, and his reason
+    const auto row = textRow ({ "持股5%以上股东", fixedText (tenThousandsPledged, 0) + "万股", partOfOwned, partOfAll, "自身资金需求" });
+    addExhibit ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" }, .rows = { row } });
 }
 
-// Describes the entry of a company in the public register: its capital, which is one yuan for each share, its place and its industry.
+// Finds what a company announces of its entry in the public register: its name, capital, place and industry.
+// The registered capital is one yuan for each share, whatever the share costs on the stock exchange.
 void Reporter::describeRegistration()
 {
-    const auto place = exchange.sectorOf (security.code, blockKinds::region)->name, industry = exchange.industryOf (security.code)->name;
+    // A sector is a group of shares, such as those of all companies in a region
+    const auto place = exchange.sectorOf (security.code, blockKinds::region)->name;
+    const auto industry = exchange.industryOf (security.code)->name;
     const double capital = allSharesBefore (today);
+
+    // This text fills a gap in the sentences of the announcement
     setText ("place", place);
+
+    // Before the first day of trade, the number of shares isn't known
     if (capital > 0)
         addExhibit ("registration", { .columns = { "项目", "登记内容" },
                                       .rows = { textRow ({ "证券简称", article.name }), textRow ({ "注册资本", moneyText (capital) }),
@@ -157,15 +198,24 @@ void Reporter::describeSubsidy()
     setText ("subsidyPart", percentText (100 * subsidy / profit));
 }
 
-// Makes up that a company has put spare cash into a bank for some months: between 1% and 5% of the last year's income.
+// Makes up that a company has put spare cash into a bank for some months, to earn interest.
+// An article always gets the same random numbers, so it tells the same whenever it is read.
 void Reporter::describeInvestment()
 {
-    const double invested = roundedTo (1e7, yearlyResults.back().income * (0.01 + 0.04 * randomFraction (Choice::investment)));
-    const std::string duration = randomFraction (Choice::investmentTime) < 0.5 ? "91天" : "182天";        // three months, or six
+    // 1% to 5% of last year's income, which is known: without it, another notice is chosen
+    const double partOfIncome = 0.01 + 0.04 * randomFraction (Choice::investment);
+    const double invested = roundedTo (1e7, yearlyResults.back().income * partOfIncome);
+
+    // For 91 or 182 days, at a yearly interest of 1.6% to 2.4%
+    const std::string duration = randomFraction (Choice::investmentTime) < 0.5 ? "91天" : "182天";
     const auto yield = fixedText (1.6 + 0.8 * randomFraction (Choice::investmentYield), 2) + "%";
+
+    // This text fills a gap in the sentences of the announcement
     setText ("invested", moneyText (invested));
-    addExhibit ("cash", { .columns = { "产品类型", "金额", "期限", "预期年化收益率" },
-                          .rows = { textRow ({ "保本浮动收益", moneyText (invested), duration, yield }) } });
+
+    // A table with the kind of investment (guaranteed sum, varying interest), the sum, the duration and the interest
+    const auto row = textRow ({ "保本浮动收益", moneyText (invested), duration, yield });
+    addExhibit ("cash", { .columns = { "产品类型", "金额", "期限", "预期年化收益率" }, .rows = { row } });
 }
 
 struct Proposal { const char* shortName; const char* name; };
@@ -215,46 +265,69 @@ double Reporter::allSharesIn (int month, double allSharesNow, double tradableSha
     return allSharesNow * exchange.circulatingSharesOn (security.code, firstDayOfMonth (month)) / tradableSharesNow;
 }
 
-// Makes up how many of its own shares a company bought in a month: between 0.08% and 0.28% of all its shares, in whole hundreds.
-static double sharesBoughtIn (int month, const std::string& company, double allShares)
+// Makes up how many of its own shares a company bought in a month: between 0.08% and 0.28% of all its shares.
+// The same company and month always give the same number. `month` counts on from year to year: it isn't 1 to 12.
+static double sharesBoughtIn (int month, const std::string& codeOfCompany, double allShares)
 {
-    constexpr uint64_t forBuybacks = 0xb4b;              // gives them random numbers of their own
-    const double partBought = 0.0008 + 0.002 * randomFraction (hashText (company), static_cast<uint64_t> (month), forBuybacks);
+    // Any number that isn't used elsewhere: it gives buybacks random numbers of their own
+    constexpr uint64_t forBuybacks = 0xb4b;
+    const double partBought = 0.0008 + 0.002 * randomFraction (hashText (codeOfCompany), static_cast<uint64_t> (month), forBuybacks);
+
+    // Shares are bought by the hundred
     return 100 * std::floor (allShares * partBought / 100);
 }
 
-// Makes up how many of its own shares a company has bought in the last whole months, and tells how low and high their price was.
+// Finds what a company announces of a buyback: how many of its own shares it has bought in the last months, what they
+// cost, and how low and high their price was. The purchases are made up.
 void Reporter::describeBuyback()
 {
-    const auto start = firstDayOfMonth (monthNumber (today) - monthsOfBuyback()), end = firstDayOfMonth (monthNumber (today));
-    const int tradingDays = firstTradingDayFrom (end) - firstTradingDayFrom (start);     // trading days are numbered
-    auto days = exchange.dayBars (security.code, static_cast<size_t> (tradingDays), end);
-    std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start; });    // if some days had no trade, dayBars() adds older ones
-    const double allShares = allSharesBefore (end), tradableShares = exchange.circulatingSharesOn (security.code, end);
+    // A buyback begins on the first day of a month. The announcement tells of it until the end of last month
+    const auto firstDay = firstDayOfMonth (monthNumber (today) - monthsOfBuyback());
+    const auto startOfThisMonth = firstDayOfMonth (monthNumber (today));
+
+    // Trading days are numbered, so the difference is how many there were
+    const int tradingDays = firstTradingDayFrom (startOfThisMonth) - firstTradingDayFrom (firstDay);
+
+    // Get the prices of these days. If the share wasn't traded on some of them, dayBars() adds older days
+    auto days = exchange.dayBars (security.code, static_cast<size_t> (tradingDays), startOfThisMonth);
+    std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < firstDay; });
+
+    // These two numbers also help to find how many shares the company had in earlier months
+    const double allShares = allSharesBefore (startOfThisMonth);
+    const double tradableShares = exchange.circulatingSharesOn (security.code, startOfThisMonth);
     if (days.empty() || allShares <= 0 || tradableShares <= 0)
         return;
     describeSharesBought (days, allShares, tradableShares);
-    setText ("firstMonth", fullDayText (start));
-    setText ("monthEnd", fullDayText (end - secondsPerDay));
+
+    // Texts fill the gaps in the sentences of the announcement
+    setText ("firstMonth", fullDayText (firstDay));
+    setText ("monthEnd", fullDayText (startOfThisMonth - secondsPerDay));
     setText ("lowest", fixedText (std::ranges::min (days, {}, &v1::HisQuote::low).low, security.decimals));
     setText ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, security.decimals));
 }
 
-// Makes up how many of its own shares a company bought in each month until now, and adds up what they cost.
+// Makes up how many of its own shares a company has bought in each month of a buyback, and adds up what they cost.
+// `days` has the prices of the share on each day with trade since the buyback began.
 void Reporter::describeSharesBought (std::span<const v1::HisQuote> days, double allShares, double tradableShares)
 {
     double sharesBought = 0, moneyPaid = 0;
+
+    // Months count on from year to year. The month of the announcement isn't over, and is left out
     for (int month = monthNumber (days.front().time); month < monthNumber (today); ++month)
     {
         const auto daysWithTrade = daysOfMonth (days, month);
         if (daysWithTrade.empty())
             continue;
+
+        // The company may have had fewer shares then
         const double allSharesThen = allSharesIn (month, allShares, tradableShares);
-        const double bought = sharesBoughtIn (month, security.code, allSharesThen);
-        sharesBought += bought;
-        moneyPaid += costOf (bought, daysWithTrade);
+        const double boughtInMonth = sharesBoughtIn (month, security.code, allSharesThen);
+        sharesBought += boughtInMonth;
+        moneyPaid += costOf (boughtInMonth, daysWithTrade);
     }
-    setText ("boughtBack", fixedText (sharesBought / 1e4, 2));           // in units of ten thousand
+
+    // Texts fill the gaps in the sentences of the announcement, which count shares in units of ten thousand
+    setText ("boughtBack", fixedText (sharesBought / 1e4, 2));
     setText ("boughtPart", percentText (100 * sharesBought / allShares));
     setText ("boughtMoney", moneyText (moneyPaid));
 }

@@ -105,14 +105,20 @@ static bool moveTogether (const std::vector<Quote>& shares)
     return std::abs (average) >= 1 && static_cast<double> (moving) >= 0.7 * static_cast<double> (shares.size());
 }
 
-// Describes a sector whose shares rise or fall together during trade, and farther than those of large companies.
+// Finds what an article can tell of a sector (a group of shares, such as an industry) that rallies or slides during
+// trade: most of its shares rise or fall together, and clearly farther than those of large companies.
+// If it does neither, no headline fits, and the article doesn't appear.
 void Reporter::describeRally()
 {
     if (! moveTogether (members))
         return;
-    constexpr const char* largeCompanies = "SH000016";   // an index
-    const double average = averageChange (members), averageOfLarge = averageChange (pricesOf (exchange.findBlock (largeCompanies)->members));
-    const double lead = average - averageOfLarge;        // percentage points
+    const double average = averageChange (members);
+
+    // The code is that of an index of 50 large companies. The lead is in percentage points
+    const auto& largeCompanies = exchange.findBlock ("SH000016")->members;
+    const double averageOfLarge = averageChange (pricesOf (largeCompanies)), lead = average - averageOfLarge;
+
+    // Flags choose the sentences of the article, and texts fill their gaps
     setFlag ("rallies", average > 0 && lead >= 0.8);
     setFlag ("slides", average < 0 && lead <= -0.8);
     setText ("today", dayText (today));
@@ -147,32 +153,48 @@ static size_t lengthOfTable (ptrdiff_t movers, size_t members)
     return std::min (length, members / 2);
 }
 
-// The table of the shares in a sector or an index that rose most or, where none rose, of those that fell least.
+// Makes a table for an article on a sector or an index: those of its shares that rose most.
+// Where none rose, the table has those that fell least, and another title.
 Exhibit Reporter::tableOfRisers() const
 {
     const auto risers = std::ranges::count_if (members, rises);
-    const auto strongest = std::span (members).first (lengthOfTable (risers, members.size()));   // at most five; `members` has the strongest first
-    return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", pricesAndAmountsOf (codesOf (strongest)));     // `strongest` has no amounts
+
+    // `members` begins with the share that rose most
+    const auto strongest = std::span (members).first (lengthOfTable (risers, members.size()));
+
+    // The table can also show for how much money each share was traded, which `members` doesn't tell
+    const auto quotes = pricesAndAmountsOf (codesOf (strongest));
+    return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", quotes);
 }
 
-// The table of the shares that fell most or, where none fell, of those that rose least. The weakest share comes first.
+// Makes a table for an article on a sector or an index: those of its shares that fell most.
+// Where none fell, the table has those that rose least, and another title.
 Exhibit Reporter::tableOfFallers() const
 {
     const auto fallers = std::ranges::count_if (members, falls);
+
+    // `members` begins with the share that rose most
     const std::span strongestFirst (members);
     const auto weakest = strongestFirst.last (lengthOfTable (fallers, members.size()));
+
+    // The table can also show for how much money each share was traded, which `members` doesn't tell
     auto quotes = pricesAndAmountsOf (codesOf (weakest));
+
+    // The weakest share comes first in the table
     std::ranges::reverse (quotes);
     return tableOf (fallers > 0 ? "跌幅居前" : "涨幅较小", quotes);
 }
 
 struct SectorFlow { const v1::stBlock* sector; double net; };
 
-// What the main force, whose orders are large, put into each sector of a kind on a day, in yuan. The largest sum comes first.
+// Finds how much money the main force put into each industry, or each theme, on a day. The largest sum comes first.
+// The main force are all investors with large orders. A sum is what they bought of the shares, less what they sold.
 static std::vector<SectorFlow> flowsInto (const Exchange& exchange, int kindOfSector, int64_t day)
 {
     std::vector<SectorFlow> flows;
-    for (const auto& [code, net] : exchange.periodFlows().ofSectors (day, day))                  // the smallest sum first
+
+    // ofSectors() takes a first and a last day. It lists sectors of all kinds, the smallest sum first
+    for (const auto& [code, net] : exchange.periodFlows().ofSectors (day, day))
     {
         const auto* sector = exchange.findBlock (code);
         if (sector->kind == kindOfSector)
@@ -182,34 +204,44 @@ static std::vector<SectorFlow> flowsInto (const Exchange& exchange, int kindOfSe
     return flows;
 }
 
-// Finds the rank of a sector among all of its kind, by the money that the main force, whose orders are large, put in on this day.
+// Finds the rank of an industry among all industries, or of a theme among all themes, for an article on it. What counts
+// is how much money the main force (all investors with large orders) put into its shares on this day.
 void Reporter::describeRankOfSector()
 {
-    if (kind == ArticleKind::sectorDuringTrade)          // the day isn't over
+    // During trade, the sums of the day aren't final
+    if (kind == ArticleKind::sectorDuringTrade)
         return;
     const int kindOfSector = exchange.findBlock (security.code)->kind;
     const auto flows = flowsInto (exchange, kindOfSector, today);
-    const auto withMoreMoney = std::ranges::count_if (flows, [&] (const SectorFlow& flow) { return flow.net > session.mainForceNet; });
+    const auto sectorsAhead = std::ranges::count_if (flows, [&] (const SectorFlow& flow) { return flow.net > session.mainForceNet; });
+
+    // Texts fill the gaps in the article's sentences. The first one says "industry" or "theme"
     setText ("kindOfSector", kindOfSector == blockKinds::industry ? "行业" : "概念");
     setText ("sectors", std::to_string (flows.size()));
-    setText ("flowRank", std::to_string (withMoreMoney + 1));
+    setText ("flowRank", std::to_string (sectorsAhead + 1));
 }
 
-// Finds what the headline of an article on an index or on the whole market can tell.
+// Finds what the headline of an article on the stock market can tell. Each of these articles belongs to an index, which
+// shows how the prices of many shares move. But the articles of two indices are about the whole market instead.
 void Reporter::describeMarket()
 {
     if (! isOnWholeMarket())
         return describeIndex();
     if (kind == ArticleKind::marketDuringTrade)
         return describeMarketDuringTrade();
-    return isAboutLargeOrders() ? describeLargeOrders() : describeInstitutions();        // after the close, two articles appear, one of each kind
+
+    // After trade, one tells what investors with large orders bought, the other what institutions (such as funds) did
+    return isAboutLargeOrders() ? describeLargeOrders() : describeInstitutions();
 }
 
-// Describes the shares and the industries of an index or of the whole market, unless the article is only about who buys.
+// Finds what an article on a stock index or on the whole market can tell below its headline: how its shares moved.
 void Reporter::describeMarketInDetail()
 {
+    // All that such an article tells was already found for its headline
     if (isOnlyAboutBuyers())
         return;
+
+    // Limit-ups are shares that have risen as far as the exchange allows in a day
     if (isOnWholeMarket())
     {
         describeAmountOfMarket();
@@ -217,7 +249,9 @@ void Reporter::describeMarketInDetail()
     }
     else
         describeMembers();
-    if (members.size() > 1000)                           // so many come from all industries
+
+    // `members` are the shares that the article is about. If there are so many, they come from all industries
+    if (members.size() > 1000)
         describeIndustries();
 }
 
@@ -256,45 +290,68 @@ void Reporter::describeBestKnownIndices()
     describeMainIndices (indices);
 }
 
-// Finds what an article can say of the three best-known indices.
+// Finds what an article on a stock index can tell of the three best-known ones.
+// An index shows how the prices of many shares move.
 void Reporter::describeMainIndices (std::span<const Quote> indices)
 {
-    std::string others;                                  // "深证成指上涨1.20%" or, in an article on the opening, "深证成指高开1.20%"
+    // How the others moved: "深证成指上涨1.20%" (rose) or, in an article on the opening, "深证成指高开1.20%" (opened higher)
+    std::string others;
     for (const auto& index : indices)
         if (index.code != security.code)
             others += (others.empty() ? "" : "，") + index.name + moveOrOpeningText (index.change);
+
+    // Flags choose the sentences of the article, and texts fill their gaps. The main index is the best known one
     setText ("others", others);
-    setFlag ("aboutMainIndex", security.code == mainIndex);              // the best known of the three
-    if (indices.size() == numMainIndices)                // there are fewer if one has no trade yet
+    setFlag ("aboutMainIndex", security.code == mainIndex);
+
+    // There are fewer than three if one has no trade yet
+    if (indices.size() == numMainIndices)
         compareMainIndices (indices);
 }
 
-// Finds what an article can say of the main indices together: which one has moved farthest since the last close, and whether all rise or fall.
+// Finds what an article can tell of the three best-known stock indices together: which one has moved farthest since the
+// day before, and whether all have risen or all have fallen.
 void Reporter::compareMainIndices (std::span<const Quote> indices)
 {
     const auto farthest = std::ranges::max (indices, {}, [] (const Quote& index) { return std::abs (index.change); });
-    const double farMove = isAboutOpening() ? 0.4 : 1;   // percent; in an article on the opening, smaller moves count as far
-    setText ("farthest", farthest.name + (isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change))); // "高开1.20%" or "涨1.20%"
+
+    // In percent. In an article on the opening, smaller moves count as far
+    const double farMove = isAboutOpening() ? 0.4 : 1;
+
+    // "高开1.20%" (opened higher) or "涨1.20%" (rose)
+    const auto moveOfFarthest = isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change);
+
+    // Flags choose the sentences of the article, and texts fill their gaps
+    setText ("farthest", farthest.name + moveOfFarthest);
     setFlag ("movedFar", std::abs (farthest.change) >= farMove);
+
+    // A change that is shown as 0.00% is neither up nor down
     setFlag ("allUp", std::ranges::all_of (indices, [] (const Quote& index) { return index.change >= leastVisibleChange; }));
     setFlag ("allDown", std::ranges::all_of (indices, [] (const Quote& index) { return index.change <= -leastVisibleChange; }));
 }
 
-// Finds what an article on the market can say of the industries that rose and fell most, and adds a table of them.
+// Finds what an article on the stock market can tell of the industries that rose and fell most, and adds a table.
+// An industry has a code and a price like a share. The price shows how the shares of its companies move.
 void Reporter::describeIndustries()
 {
     std::vector<std::string> codes;
     for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
         codes.push_back (industry->code);
-    auto industries = pricesAndAmountsOf (codes);        // strongest first
+
+    // The industry that rose most comes first
+    auto industries = pricesAndAmountsOf (codes);
     keepFirstAndLastFive (industries);
     const auto &best = industries[0], &second = industries[1], &worst = industries.back();
+
+    // Flags choose the sentences of the article, and texts fill their gaps
     setFlag ("coversAllIndustries");
     setText ("bestIndustry", nameWithPercent (best));
     setText ("secondIndustry", nameWithPercent (second));
     setText ("worstIndustry", nameWithPercent (worst));
     setFlag ("twoIndustriesRise", second.change > 0);
     setFlag ("anyIndustryFalls", worst.change < 0);
+
+    // Bars in the table show how far each industry moved
     auto table = tableOf ("行业涨跌", industries);
     table.hasBars = true;
     addExhibit ("sectors", std::move (table));
@@ -333,9 +390,11 @@ void Reporter::describeLimitUpsOfIndustries()
     setText ("limitUpsOfIndustry", std::to_string (limitUps));
 }
 
-// Adds a table of at most ten shares at their upper price limit to an article on the market: those in which most money was traded.
+// Adds a table of limit-ups to an article on the stock market: shares that rose as far as the exchange allows in a day.
+// It has at most ten of them, those that were traded for most money.
 void Reporter::describeLimitUps()
 {
+    // `members` are all shares of the market
     auto limitUps = pricesAndAmountsOf (codesOf (members | std::views::filter (&Quote::isAtUpperLimit)));
     std::ranges::stable_sort (limitUps, std::greater(), &Quote::amount);
     limitUps.resize (std::min<size_t> (limitUps.size(), 10));
@@ -343,46 +402,60 @@ void Reporter::describeLimitUps()
         addExhibit ("limits", tableOf ("涨停股，成交额居前", limitUps));
 }
 
-// Finds how much money has been traded on the whole market today, and how much more or less that is than at the same time of the day before.
+// Finds for how much money all shares of the market have been traded on the day of an article, until it was written.
+// This is compared with the trading day before, until the same time of day.
 void Reporter::describeAmountOfMarket()
 {
+    // `members` are all shares of the market
     const auto allShares = codesOf (members);
     const auto dayBefore = midnightOf (tradingDayNumber (today) - 1), timeSinceMidnight = article.time - today;
     const double amount = sumOf (exchange.amountsUntil (allShares, article.time));
     const double amountBefore = sumOf (exchange.amountsUntil (allShares, dayBefore + timeSinceMidnight));
+
+    // Texts fill the gaps in the article's sentences. The second one is "增加12%" (12% more) or "减少12%" (12% less)
     setText ("amount", moneyText (amount));
     if (amountBefore > 0)
         setText ("amountMove", (amount > amountBefore ? "增加" : "减少") + fixedText (100 * std::abs (amount / amountBefore - 1), 0) + "%");
 }
 
-// The table of how much money the main force, whose orders are large, put into industries on a day, and how far their prices moved.
+// Makes a table for an article: how much money the main force put into some industries on a day, and how far their
+// prices moved. The main force are all investors with large orders.
 static Exhibit tableOfFlows (const Exchange& exchange, std::span<const SectorFlow> flows, int64_t time)
 {
     Exhibit table { .title = "行业主力净额 " + dayText (time), .columns = { "行业", "主力净额", "涨跌幅" } };
     for (const auto& [industry, net] : flows)
     {
+        // TradeAt finds the price of the industry at `time`, which shows how the shares of its companies moved
         const TradeAt industrySession (exchange, *exchange.find (industry->code), time);
         table.rows.push_back ({ industry->code, { { industry->name }, flowCell (net), changeCell (industrySession.change) } });
     }
     return table;
 }
 
-// Finds into which industries the main force, whose orders are large, put its money on this day, and from which industries it took money out.
+// Finds into which industries the main force put money on the day of an article, and from which it took money out.
+// The main force are all investors with large orders. They take money out if they sell more shares than they buy.
 void Reporter::describeLargeOrders()
 {
-    auto flows = flowsInto (exchange, blockKinds::industry, today);      // the largest sum first
+    // The industry with the largest sum comes first
+    auto flows = flowsInto (exchange, blockKinds::industry, today);
     double sum = 0;
     for (const auto& flow : flows)
         sum += flow.net;
     const auto inflows = std::ranges::count_if (flows, [] (const SectorFlow& flow) { return flow.net > 0; });
     const auto outflows = std::ssize (flows) - inflows;
+
+    // Flags choose the sentences of the article, and texts fill their gaps
     setFlag ("marketFlows");
     setText ("date", dayText (today));
     setText ("flow", flowText (sum));
     setText ("inflows", std::to_string (inflows));
     setText ("outflows", std::to_string (outflows));
+
+    // A sentence isn't used if the text for one of its gaps is empty
     setText ("bestIndustry", inflows > 0 ? flows.front().sector->name : "");
     setText ("worstIndustry", outflows > 0 ? flows.back().sector->name : "");
+
+    // The table only has the first and the last five industries
     keepFirstAndLastFive (flows);
     addExhibit ("flows", tableOfFlows (exchange, flows, article.time));
 }

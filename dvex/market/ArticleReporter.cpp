@@ -39,11 +39,14 @@ Exhibit::Cell flowCell (double yuan)
     return { signedMoney (yuan), yuan };
 }
 
-// Collects what any article may name, such as the company and the date.
+// A reporter finds the facts for an article: flags, which choose its sentences, and texts, which fill their gaps.
+// It begins with those that any article may need, such as the name of the share, sector or index that it is about.
 Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint64_t itsSeed)
     : exchange (itsExchange), article (itsArticle), security (*exchange.find (article.code)), kind (kindOf (article)), seed (itsSeed),
       today (beijingMidnight (article.time)), session (exchange, security, timeOfSession())
 {
+    // `session` is the day of trade whose figures the article tells. In an article on a sector during trade, that is
+    // the trading day before, with the state `beforeOpening`
     setFlag ("beforeOpening", session.state == TradeAt::State::beforeOpening);
     setFlag ("atOpening", session.state == TradeAt::State::onlyOpeningKnown);
     setFlag ("duringTrade", session.state == TradeAt::State::duringTrade);
@@ -51,20 +54,26 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
     setFlag ("sectorDuringTrade", kind == ArticleKind::sectorDuringTrade);
     setText ("name", article.name);
     setText ("code", security.shortCode);
+
+    // The stock exchange of Shanghai or that of Shenzhen
     setText ("exchange", security.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所");
     setText ("fullDate", fullDayText (article.time));
 }
 
 double Reporter::randomFraction (Choice choice) const { return market::randomFraction (seed, static_cast<uint64_t> (choice)); }
 
-// Finds what the headline of an article can tell, which depends on its kind. An article without a headline doesn't appear.
+// Finds the facts that the headline of an article can tell, which depend on the kind of article.
+// If they fit none of the prepared headlines, the article doesn't appear.
 void Reporter::findHeadline()
 {
     switch (kind)
     {
+        // News on a company and its share. "Seats" are the offices of brokers that traded most of the share
         case ArticleKind::company: case ArticleKind::companyExtra:   return findNews();
         case ArticleKind::alert:                                     return describeStrongMove();
         case ArticleKind::publishedSeats:                            return describeSeats();
+
+        // Announcements of a company, and news on its report (`results`). In a swing, its share moves unlike others
         case ArticleKind::affair:                                    return makeUpAnnouncement();
         case ArticleKind::formality:                                 return makeUpNotice();
         case ArticleKind::report: case ArticleKind::results:         return describeReport();
@@ -75,10 +84,14 @@ void Reporter::findHeadline()
         case ArticleKind::executives:                                return describeExecutives();
         case ArticleKind::executivesPlan:                            return describePlannedSale();
         case ArticleKind::listing:                                   return describeListing();
+
+        // Articles on the whole market, an index or a sector, which is a group of shares such as an industry
         case ArticleKind::marketDuringTrade: case ArticleKind::marketClose: return describeMarket();
         case ArticleKind::sectorDuringTrade:                         return describeMembers();
         case ArticleKind::sectorClose:                               return describeClosedSector();
-        case ArticleKind::research:                                  return;     // class ResearchPaper finds the facts of research papers
+
+        // The class ResearchPaper finds the facts of research papers
+        case ArticleKind::research:                                  return;
     }
 }
 
@@ -97,26 +110,40 @@ void Reporter::findBody()
     return article.subject == Subject::sectors ? describeRankOfSector() : describeCompany();
 }
 
-// Finds what an article can say of a price: how high it was at that time, how far it had moved on that day, and how much was traded.
+// Finds what an article can tell of the price of a share, a sector or an index: how high it was, how far it had moved
+// since the day before, and for how much money was traded. `session` is the day of trade that the article tells of.
 void Reporter::describePrice()
 {
+    // Flags choose the sentences of the article, and texts fill their gaps
     setFlag ("hasTrade", session.hasTrade);
     if (! session.hasTrade)
         return;
     setText ("date", dayText (session.day));
     setText ("clock", clockText (article.time));
+
+    // An index or a sector has points instead of a price
     setText (security.isIndex() ? Word ("points") : Word ("price"), fixedText (session.price, security.decimals));
-    setText ("percent", percentText (session.change));   // "1.20%"
-    setText ("move", moveOrOpeningText (session.change));                // "上涨1.20%" or, in an article on the opening, "高开1.20%"
-    setText ("shortMove", shortMove (session.change));   // "涨1.20%"
+
+    // The same move in three forms: "1.20%", "上涨1.20%" (or "高开1.20%" in an article on the opening), and "涨1.20%"
+    setText ("percent", percentText (session.change));
+    setText ("move", moveOrOpeningText (session.change));
+    setText ("shortMove", shortMove (session.change));
+
+    // A sentence isn't used if the text for one of its gaps is empty
     setText ("amount", session.amount > 0 ? moneyText (session.amount) : "");
+
+    // Changes are in percent. One that is shown as 0.00% is neither up nor down
     setFlag ("up", session.change >= leastVisibleChange);
     setFlag ("down", session.change <= -leastVisibleChange);
-    setFlag ("movedClearly", std::abs (session.change) >= 2);            // percent
+    setFlag ("movedClearly", std::abs (session.change) >= 2);
     setFlag ("movedStrongly", std::abs (session.change) >= 5);
-    setFlag ("limitUp", session.limitReached > 0);       // as high as the exchange allows on that day
+
+    // At a limit, a share has risen or fallen as far as the exchange allows in a day
+    setFlag ("limitUp", session.limitReached > 0);
     setFlag ("limitDown", session.limitReached < 0);
-    if (session.mainForceNet != 0)                       // what investors with large orders bought, less what they sold
+
+    // What the main force (all investors with large orders) bought, less what it sold
+    if (session.mainForceNet != 0)
         describeFlow();
 }
 
@@ -179,35 +206,50 @@ void Reporter::describeDaysAtLimit()
     setFlag ("atLimitAgain", days >= 2);
 }
 
-// Compares the money traded on a day with the days before, and tells how much large investors (the main force) put in or took out in five days.
+// Tells in an article whether more money than usual was traded on a day, and how much large investors (the main force)
+// put in or took out in five days. setFlag selects sentences for the article, setText fills the placeholders in them.
 void Reporter::compareAmounts()
 {
-    const double timesAverage = trend->amountRatio;      // 2: twice as much money as on an average day
+    // 2: twice as much as on an average one of the five days before
+    const double timesAverage = trend->amountRatio;
     setText ("timesAverage", fixedText (timesAverage, 1));
     setFlag ("moreTrade", timesAverage >= 1.4);
     setFlag ("muchMoreTrade", timesAverage >= 2.5);
     setFlag ("lessTrade", timesAverage <= 0.75);
+
+    // Compare with the day before
     const double amountOfDayBefore = trend->amountBefore, difference = std::abs (session.amount - amountOfDayBefore);
+    const double differenceInPercent = 100 * difference / amountOfDayBefore;
     const bool isMore = session.amount > amountOfDayBefore;
-    setText ("amountMove", (isMore ? "增加" : "减少") + moneyText (difference));
-    setText ("amountPercent", (isMore ? "放大" : "缩减") + fixedText (100 * difference / amountOfDayBefore, 0) + "%");
+    const char *moreOrLess = isMore ? "增加" : "减少", *grownOrShrunk = isMore ? "放大" : "缩减";
+    setText ("amountMove", moreOrLess + moneyText (difference));
+    setText ("amountPercent", grownOrShrunk + fixedText (differenceInPercent, 0) + "%");
     setFlag ("amountChanged", difference >= 0.1 * amountOfDayBefore);
+
+    // 0: it isn't known what large investors did
     if (trend->mainForceNet5Days != 0)
         setText ("flow5", flowText (trend->mainForceNet5Days));
 }
 
-// Compares how far a price and an index have moved on a day, if both are in the same state, such as opened or closed.
+// Tells whether the share or sector that an article is about did better or worse than an index. setFlag selects
+// sentences for the article, and setText fills the placeholders in them.
 void Reporter::compareWithIndex (const char* code)
 {
     const auto* index = exchange.find (code);
     const TradeAt indexSession (exchange, *index, article.time);
+
+    // During trade, only the opening price of an index is known: it can't be compared with the latest price of a share
     if (! indexSession.hasTrade || indexSession.state != session.state)
         return;
-    constexpr double clearMove = 0.5, clearLead = 1.2;   // percent
+
+    // In percent since the close of the day before: `session` is that of the share or sector
     const double move = session.change, indexMove = indexSession.change, lead = move - indexMove;
     setText ("index", index->name);
     setText ("indexMove", moveOrOpeningText (indexMove));
     setText ("excess", fixedText (std::abs (lead), 2));
+
+    // Smaller moves and leads aren't worth telling
+    constexpr double clearMove = 0.5, clearLead = 1.2;
     const bool risesAlone = move > 0 && indexMove <= -clearMove, fallsAlone = move < 0 && indexMove >= clearMove;
     setFlag ("againstMarket", risesAlone || fallsAlone);
     setFlag ("aheadOfMarket", move >= clearMove && lead >= clearLead);
@@ -223,14 +265,19 @@ void Reporter::compareWithMarket()
     compareWithIndex (security.code.starts_with ("SZ3") ? growthBoardIndex : shenzhenIndex);
 }
 
-// The price of a share or sector, and how far it has moved since the close of the day before.
+// Collects what an article can tell of the price of a share or sector. On each day, the exchange lets a share rise or
+// fall only as far as an upper and a lower limit.
 Quote Reporter::quoteOf (const std::string& code, const SharePrices& prices) const
 {
-    constexpr double tolerance = 0.0005;                 // for rounding errors
     const double price = isAboutOpening() ? prices.open : prices.price;
-    return { .code = code, .name = exchange.find (code)->name, .price = price, .change = 100 * (price / prices.previousClose - 1),
-             .isAtUpperLimit = prices.limitUp > 0 && price > prices.limitUp - tolerance,
-             .isAtLowerLimit = prices.limitDown > 0 && price < prices.limitDown + tolerance };
+    const double changeInPercent = 100 * (price / prices.previousClose - 1);
+
+    // A limit of 0 means that there is none. The tolerance is for rounding errors
+    constexpr double tolerance = 0.0005;
+    const bool isAtUpperLimit = prices.limitUp > 0 && price > prices.limitUp - tolerance;
+    const bool isAtLowerLimit = prices.limitDown > 0 && price < prices.limitDown + tolerance;
+    return { .code = code, .name = exchange.find (code)->name, .price = price, .change = changeInPercent,
+             .isAtUpperLimit = isAtUpperLimit, .isAtLowerLimit = isAtLowerLimit };
 }
 
 // The prices of those shares that the article may name. The share that rose most comes first.

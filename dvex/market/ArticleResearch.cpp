@@ -74,14 +74,19 @@ std::string yearText (int year) { return std::to_string (year) + "年"; }
 std::string shortPercent (double percent) { return fixedText (std::abs (percent), std::abs (percent) < 100 ? 1 : 0) + "%"; }
 std::string resultText (double profit) { return (profit > 0 ? "净利润" : "净亏损") + moneyText (profit); }
 
-// How a profit or a loss compares with the year before: "同比增长5.00%", "亏损同比收窄5.00%", or after a turn "上年同期为净亏损1.25亿元".
+// Says in a research paper how a profit or loss has changed since the year before: "同比增长5.00%" (grew by
+// 5%), or "亏损同比收窄5.00%" (the loss shrank by 5%).
 std::string profitMove (const Period& period, const std::string& nameOfYearBefore)
 {
+    // From a loss to a profit or back, there is no percentage. Tell the earlier result: "上年同期为净亏损1.25亿元"
     if (period.changedSign())
         return nameOfYearBefore + "为" + resultText (period.profitYearBefore);
     if (period.profit > 0)
         return growthText (period.profitGrowth());
-    return (period.profit > period.profitYearBefore ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.profitGrowth());        // percentText drops the sign
+
+    // The words say whether the loss shrank or grew, and percentText drops the sign
+    const bool hasLossShrunk = period.profit > period.profitYearBefore;
+    return (hasLossShrunk ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.profitGrowth());
 }
 std::string quarterText (int quarter) { return std::array { "一季度", "二季度", "三季度", "四季度" }[static_cast<size_t> (quarter - 1)]; }
 std::string soFarText (int quarter) { return std::array { "一季度", "上半年", "前三季度" }[static_cast<size_t> (quarter - 1)]; }
@@ -238,36 +243,54 @@ private:
         setText ("yearBefore", company.isReportAnnual() ? "上年" : samePeriodLastYear);
     }
 
-    // Fills four placeholders in the sentences of a paper: the income and the profit of a period, and how each has changed since the year before.
+    // Tells the income and the profit of a period, such as a quarter, and how both have changed since the year before.
+    // The last four parameters are the placeholders that these texts fill in the sentences of a research paper.
     void describePeriod (const Period& period, const std::string& yearBefore, Word forIncome, Word forIncomeMove, Word forProfit, Word forProfitMove)
     {
         setText (forIncome, moneyText (period.income));
         setText (forIncomeMove, growthText (period.incomeGrowth()));
         setText (forProfit, resultText (period.profit));
-        setText (forProfitMove, profitMove (period, yearBefore));        // "同比增长5.00%", or "上年同期为净亏损1.25亿元" after a loss
+
+        // Between a profit and a loss, there is no percentage. The text then tells the result of `yearBefore`
+        setText (forProfitMove, profitMove (period, yearBefore));
     }
 
-    // Fills four placeholders for each period: income, its change, profit, and its change. The second argument names the period to compare with.
+    // Tells a company's income and profit in several periods, and how both have changed since the year before. The
+    // names in quotes are the placeholders that these texts fill in the sentences of a research paper.
     void describeIncomeAndProfit()
     {
+        // What the sentences call the year before
         const auto yearBefore = facts.textOf ("yearBefore"), yearBeforeLastWholeYear = yearText (company.lastWholeYearNumber - 1);
-        describePeriod (latestPeriod(), yearBefore, "income", "incomeMove", "result", "profitMove");    // a quarter or, after a yearly report, a year
-        describePeriod (company.yearToDate, yearBefore, "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove");   // since January
+
+        // The latest period: a quarter or, after a yearly report, a year
+        describePeriod (latestPeriod(), yearBefore, "income", "incomeMove", "result", "profitMove");
+
+        // From January to the end of the latest quarter
+        describePeriod (company.yearToDate, yearBefore, "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove");
+
+        // The last whole year, and the latest quarter alone
         describePeriod (company.lastWholeYear, yearBeforeLastWholeYear, "yearIncome", "yearIncomeMove", "yearResult", "yearMove");
         describePeriod (company.lastQuarter, samePeriodLastYear, "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove");
         setText ("wholeYear", yearText (company.lastWholeYearNumber));
-        setText ("profit", moneyText (latestPeriod().profit));           // "1.25亿元"; the text "result" is "净利润1.25亿元"
+
+        // Only the sum of money: "result" and "soFarResult" also have the word for a profit or a loss
+        setText ("profit", moneyText (latestPeriod().profit));
         setText ("soFarProfit", moneyText (company.yearToDate.profit));
     }
 
-    // Describes how much the company earns or loses, and what a research paper can say of that.
+    // Collects what a research paper can say about a company's results: whether it earns or loses money, and how that
+    // has changed. setFlag selects sentences for the paper, and setText fills the placeholders in them.
     void describeResults()
     {
         setFlag ("loses", ! company.isProfitable());
-        setFlag ("profitsAndLosses", company.hasLossAndProfit());      // such as a loss last year, and a profit in this one
+
+        // Such as a loss last year, and a profit in this one
+        setFlag ("profitsAndLosses", company.hasLossAndProfit());
         setFlag ("incomeUp", isIncomeClearlyUp());
         setFlag ("incomeDown", isIncomeClearlyDown());
-        if (latestPeriod().changedSign())                // between a profit and a loss, there is no growth in percent
+
+        // From a loss to a profit or back, there is no growth in percent
+        if (latestPeriod().changedSign())
             return describeTurn();
         setText ("incomePercent", shortPercent (growthOfIncome()));
         setText ("profitPercent", shortPercent (latestPeriod().profitGrowth()));
@@ -275,10 +298,13 @@ private:
         if (! company.isProfitable())
             return describeLosses();
         describeProfit();
+
+        // Topics are what the headline can be about
         addTopicsOfProfit();
     }
 
-    // Collects what a research paper can say about a company's profit: how fast it grows, and how much of the income it is.
+    // Collects what a research paper can say about a company's profit: how fast it grows, and what part of the income
+    // it is (the margin). Growth is in percent since the year before. setFlag selects sentences for the paper.
     void describeProfit()
     {
         const double profitGrowth = latestPeriod().profitGrowth(), incomeGrowth = latestPeriod().incomeGrowth();
@@ -288,10 +314,14 @@ private:
         setFlag ("beatsIncome", profitGrowth >= incomeGrowth + noticeablePercent);
         setFlag ("lagsIncome", profitGrowth <= incomeGrowth - noticeablePercent);
         describeProfitOfPeriodBefore();
+
+        // After a yearly report, the latest periods are years, not quarters
         if (company.isReportAnnual())
             setFlag ("weakLastQuarter", company.lastQuarter.profitGrowth() <= company.yearToDate.profitGrowth() - 10);
         else
-            describeGrowthInLastFourQuarters();          // the latest periods are quarters, not years
+            describeGrowthInLastFourQuarters();
+
+        // Banks and insurers sell no goods, and have no such margins
         if (sellsGoods())
         {
             describeMargin();
@@ -299,12 +329,17 @@ private:
         }
     }
 
-    // Compares the profit of the period before the latest one with a year earlier. In a paper on the year 2025, this compares 2024 with 2023.
+    // Tells how the profit of the period before the latest one had changed within a year. In a research paper on the
+    // year 2025, this compares 2024 with 2023. In a paper on a quarter, it compares quarters.
     void describeProfitOfPeriodBefore()
     {
         const auto yearEarlier = company.isReportAnnual() ? yearText (company.latest().year - 2) : samePeriodLastYear;
-        const auto change = profitMove (periodBefore(), yearEarlier);    // "同比增长5.00%", or between a loss and a profit "2023年为净亏损1.25亿元"
-        setText ("moveBefore", periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" + change : change);       // "净利润2.00亿元，2023年为…"
+
+        // A percentage or, between a profit and a loss, the earlier result: "2023年为净亏损1.25亿元" (a loss in 2023)
+        const auto change = profitMove (periodBefore(), yearEarlier);
+
+        // In that case, tell the later result first: "净利润2.00亿元，2023年为净亏损1.25亿元"
+        setText ("moveBefore", periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" + change : change);
     }
 
     // Describes the net margin: how much of the income is left as profit, and whether that has changed since the year before.
@@ -318,16 +353,22 @@ private:
         setFlag ("marginDown", margin <= 0.97 * marginBefore);
     }
 
-    // Describes how much of the income is left after paying for the goods, and whether the profit has changed because of other expenses.
+    // Tells in a research paper how the gross margin has changed since the year before: the percentage of a
+    // company's income that is left after paying for the goods it sold. setFlag selects sentences for the
+    // paper, and setText fills the placeholders in them.
     void describeGrossMargin()
     {
         const double margin = latestReport()->grossMargin, marginBefore = reportOfYearBefore()->grossMargin;
-        constexpr double noticeableChange = 0.3;
         setText ("grossMargin", percentText (margin));
         setText ("grossMarginBefore", percentText (marginBefore));
         setText ("shortGrossMargin", shortPercent (margin));
+
+        // In percentage points
+        constexpr double noticeableChange = 0.3;
         setFlag ("grossMarginUp", margin >= marginBefore + noticeableChange);
         setFlag ("grossMarginDown", margin <= marginBefore - noticeableChange);
+
+        // The profit may have changed for another reason, such as wages
         setFlag ("otherExpenses", hasProfitChangedByOtherExpenses (margin - marginBefore));
     }
 
@@ -367,13 +408,18 @@ private:
         addTopicIf (isProfitClearlyDown() && percentBefore >= 1, "about_newFall");
     }
 
-    // Adds a topic if the profit has risen or fallen for many quarters or years in a row, and it is known since when.
+    // Proposes a topic for the headline of a research paper if the profit has risen, or has fallen, for many quarters
+    // or years in a row. Each of them is compared with the year before.
     void addLongRuns()
     {
         const auto rises = countInARow ([] (const Period& period) { return period.profitGrowth() > 0; });
         const auto falls = countInARow ([] (const Period& period) { return period.profitGrowth() < 0; });
         const int longRise = company.isReportAnnual() ? 3 : 5, longFall = company.isReportAnnual() ? 2 : 3;
-        setText ("inARow", std::to_string (std::max (rises, falls)) + (company.isReportAnnual() ? "年" : "个季度"));         // one of them is 0
+
+        // Both counts end with the latest period, so one of them is 0. The text is "3年" (years) or "3个季度" (quarters)
+        setText ("inARow", std::to_string (std::max (rises, falls)) + (company.isReportAnnual() ? "年" : "个季度"));
+
+        // If the run began before the oldest known period, its length isn't known
         addTopicIf (isProfitClearlyUp() && rises >= longRise && isStartOfRunKnown (rises), "about_longRise");
         addTopicIf (isProfitClearlyDown() && falls >= longFall && isStartOfRunKnown (falls), "about_longFall");
     }
@@ -424,16 +470,25 @@ private:
         addTopicIf (quarters > 1, "about_quartersSinceTurn");
     }
 
-    // Describes a company's losses, and whether they have grown. The latest period is a quarter or, after a yearly report, a whole year.
+    // Collects what a research paper can say about a company that loses money. setFlag selects sentences for the paper,
+    // setText fills the placeholders in them, and addTopic proposes a topic for the headline.
     void describeLosses()
     {
+        // The latest period is a quarter or, after a yearly report, a whole year
         const double changeOfLoss = std::abs (latestPeriod().profit - latestPeriod().profitYearBefore);
         setFlag ("losesMore", isLossGreater (latestPeriod()));
-        setFlag ("losesMoreSoFar", isLossGreater (company.yearToDate));  // from January to the end of the latest quarter
-        setText ("profitMove", "比" + facts.textOf ("yearBefore") + (hasFlag ("losesMore") ? "多亏" : "少亏") + moneyText (changeOfLoss));
+
+        // From January to the end of the latest quarter
+        setFlag ("losesMoreSoFar", isLossGreater (company.yearToDate));
+
+        // "比上年多亏1.25亿元": lost 125 million yuan more than last year
+        const char* lostMoreOrLess = hasFlag ("losesMore") ? "多亏" : "少亏";
+        setText ("profitMove", "比" + facts.textOf ("yearBefore") + lostMoreOrLess + moneyText (changeOfLoss));
+
+        // Compare the loss of a year with the equity: what the company owns, less its debts
         const double lossOfFourQuarters = -company.latest().profitOfFourQuarters;
         setText ("lossOfFourQuarters", moneyText (lossOfFourQuarters));
-        setText ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / company.latest().equity));     // the loss in percent of the equity
+        setText ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / company.latest().equity));
         addTopic ("about_loss");
         addTopic ("about_lossOfEquity");
         addTopicIf (hasLossChangedThisYear(), "about_lossSoFar");
@@ -452,18 +507,24 @@ private:
             compareGrowthWithPeers (peers.medianGrowth);
     }
 
-    // Compares how the company's profit has grown with what is usual in its industry.
+    // Tells in a research paper whether the company's profit has grown faster than is usual among its peers, the
+    // companies of its industry. setFlag selects sentences for the paper, and setText fills the placeholders in them.
     void compareGrowthWithPeers (double usualGrowth)
     {
-        const double lead = latestPeriod().profitGrowth() - usualGrowth;       // percentage points
+        // Growth is in percent, so this is in percentage points
+        const double lead = latestPeriod().profitGrowth() - usualGrowth;
         setText ("lead", fixedText (std::abs (lead), 1));
         setText ("peersMove", growthText (usualGrowth));
+
+        // For sentences that say "grew by". Without this text, they aren't used
         if (usualGrowth > 0)
-            setText ("peersPercent", shortPercent (usualGrowth));        // for sentences that say "grew by"
+            setText ("peersPercent", shortPercent (usualGrowth));
         setFlag ("aheadOfPeers", lead >= 5);
         setFlag ("behindPeers", lead <= -5);
         setFlag ("peersFall", usualGrowth < 0);
-        addTopicIf (std::abs (lead) >= 15 && ! isProfitSteady(), "about_peers");         // the headline also names the company's own rise or fall
+
+        // A headline on this also names the company's own rise or fall, so there must be one
+        addTopicIf (std::abs (lead) >= 15 && ! isProfitSteady(), "about_peers");
     }
 
     void describeProspects()
@@ -473,15 +534,22 @@ private:
         describeDividend();
     }
 
-    // Collects what a research paper can say about the price of the share, and how that compares with the company's earnings or its book value.
+    // Collects what a research paper can say about the price of the share, above all whether it is high for
+    // what the company earns. After losses, that says little. Then the price is compared with the book
+    // value: what the company owns, less its debts.
     void describePrice()
     {
-        if (company.valuation().day == 0)                // the share has no price yet
+        // Day 0: the share has no price yet
+        if (company.valuation().day == 0)
             return;
         setFlag ("suspended", isTradingSuspended());
         setText ("priceDate", dayText (company.valuation().day));
+
+        // pb is price / book value, and pe is price / earnings, here the median of the industry
         setTextIfPositive ("pb", company.valuation().pb);
         setTextIfPositive ("medianPe", company.medianPe());
+
+        // Day 0: there was no paper on this company within a year
         if (background.lastResearchDay != 0)
             describePriceSinceLastResearch();
         if (company.isPriceToEarningsMeaningful())
@@ -490,15 +558,20 @@ private:
             addTopicOfBookValue();
     }
 
-    // Describes the ratio of price to earnings, compared with other shares and with its own past.
+    // Tells in a research paper whether the share is cheap or expensive. This is measured by the ratio of price to
+    // earnings (pe): how many yearly profits the company costs.
     void describePriceToEarnings()
     {
         setText ("pe", fixedText (company.valuation().pe, 2));
-        setText ("shortPe", fixedText (company.valuation().pe, 0));         // for headlines
+
+        // For headlines, without decimals
+        setText ("shortPe", fixedText (company.valuation().pe, 0));
         if (company.isPeComparable())
             comparePeWithIndustry();
         comparePeWithPast();
-        addTopicIfNoOther ("about_usualPe");             // the paper is about this if nothing else is remarkable
+
+        // If nothing remarkable was found so far, the headline can say that the ratio is as usual
+        addTopicIfNoOther ("about_usualPe");
     }
 
     void describePriceSinceLastResearch()
@@ -528,26 +601,34 @@ private:
         addTopicIf (percentDearer >= 100, "about_twiceAsDear");
     }
 
-    // Finds on how many days of the last year the share's ratio of price to earnings was lower than now.
+    // Tells in a research paper whether the share is cheap or expensive compared with its own past: on how many days of
+    // the last year its ratio of price to earnings (pe) was lower than now.
     void comparePeWithPast()
     {
         const auto ratios = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
-        if (ratios.size() != tradingDaysOfYear)          // the share was listed within this year
+
+        // The share was listed within this year
+        if (ratios.size() != tradingDaysOfYear)
             return;
         const double ratioNow = ratios.back().value;
         const auto [lowest, highest] = std::ranges::minmax (ratios, {}, &DayFigure::value);
-        if (lowest.value <= 0)                           // the company lost money within this year
+
+        // The company lost money within this year, which makes the ratio negative
+        if (lowest.value <= 0)
             return;
         const auto lowerDays = std::ranges::count_if (ratios, [=] (const DayFigure& each) { return each.value < ratioNow; });
         setText ("lowerDays", std::to_string (lowerDays));
         setText ("comparedDays", std::to_string (tradingDaysOfYear));
         setFlag ("lowestPe", ratioNow <= lowest.value);
         setFlag ("highestPe", ratioNow >= highest.value);
+
+        // The headline can be about a ratio among the lowest or the highest tenth
         addTopicIf (lowerDays <= tradingDaysOfYear / 10, "about_lowPe");
         addTopicIf (lowerDays >= tradingDaysOfYear * 9 / 10, "about_highPe");
     }
 
-    // Describes the profit that analysts expect of the company for the first year that it hasn't reported yet.
+    // Collects what a research paper can say about the profit that analysts expect for the first year that the company
+    // hasn't reported yet. setFlag selects sentences for the paper, and setText fills the placeholders in them.
     void describeExpectedProfit()
     {
         if (! company.profitForecast)
@@ -555,16 +636,26 @@ private:
         setFlag ("hasForecast");
         setFlag ("forecastUp", forecast().profitGrowth() >= noticeablePercent);
         setFlag ("forecastDown", forecast().profitGrowth() <= -noticeablePercent);
+
+        // A profit is expected after a loss, or a loss after a profit
         setFlag ("forecastTurns", forecast().changesSign());
         setText ("expectedYear", yearText (forecast().year));
+
+        // The sum of money alone, and with the word for a profit or a loss
         setText ("expectedProfit", moneyText (forecast().profit));
         setText ("expectedResult", resultText (forecast().profit));
         describeExpectedGrowth();
         comparePriceWithForecast();
+
+        // The headline can be about the forecast
         addTopic ("about_forecast");
+
+        // Analysts had expected a profit before, with which the new one can be compared
         if (forecast().formerForecast > 0)
             describeChangeOfForecast();
-        if (! company.isReportAnnual())                  // a part of the expected profit has already been reported
+
+        // After a quarterly report, a part of the expected year is already known
+        if (! company.isReportAnnual())
             compareForecastWithYearSoFar();
     }
 
@@ -577,17 +668,24 @@ private:
         setText ("expectedPercent", shortPercent (forecast().profitGrowth()));
     }
 
-    // Compares what the company costs with its expected profit. By a rule of thumb, 20 yearly profits are a fair price if they grow by 20%.
+    // Tells in a research paper whether the profit is expected to grow fast enough for what the company costs. By a
+    // rule of thumb, 20 yearly profits are a fair price if the profit grows by 20% a year.
     void comparePriceWithForecast()
     {
         const double companyValue = company.valuation().value, profit = forecast().profit, growthPercent = forecast().profitGrowth();
         if (companyValue <= 0 || profit <= 0)
             return;
-        const double yearlyProfits = companyValue / profit;
-        setText ("expectedPe", fixedText (yearlyProfits, 2));
-        setText ("shortExpectedPe", fixedText (yearlyProfits, 0));
-        setFlag ("growsTooSlowly", yearlyProfits >= 25 && growthPercent < yearlyProfits / 3);    // a high price, and far too little growth
-        setFlag ("growsFastEnough", yearlyProfits >= 12 && growthPercent >= yearlyProfits);      // only worth telling if the price isn't low
+
+        // The ratio of price to earnings (pe)
+        const double priceInYearlyProfits = companyValue / profit;
+        setText ("expectedPe", fixedText (priceInYearlyProfits, 2));
+        setText ("shortExpectedPe", fixedText (priceInYearlyProfits, 0));
+
+        // Criticise only a high price with far too little growth
+        setFlag ("growsTooSlowly", priceInYearlyProfits >= 25 && growthPercent < priceInYearlyProfits / 3);
+
+        // A low price needs no growth to justify it
+        setFlag ("growsFastEnough", priceInYearlyProfits >= 12 && growthPercent >= priceInYearlyProfits);
     }
 
     void describeChangeOfForecast()
@@ -600,12 +698,15 @@ private:
         addTopicIf (std::abs (revision) >= 2, "about_newForecast");
     }
 
-    // Tells how much of the profit that analysts expect this year has been earned, and compares the missing part with the rest of last year.
+    // Tells in a research paper what part of the profit that analysts expect this year has already
+    // been earned, and compares that with last year.
     void compareForecastWithYearSoFar()
     {
         const double earned = company.latest().profitYearToDate, expected = forecast().profit;
         setText ("earnedPart", shortPercent (100 * earned / expected));
-        if (earned >= expected || profitInRestOfLastYear() <= 0)         // no profit is missing, or the rest of last year brought none
+
+        // No profit is missing, or the rest of last year brought none to compare with
+        if (earned >= expected || profitInRestOfLastYear() <= 0)
             return;
         const double earnedByThisTimeLastYear = company.latest().profitYearToDateBefore;
         setText ("earnedPartBefore", shortPercent (100 * earnedByThisTimeLastYear / forecast().profitOfYearBefore));
@@ -614,19 +715,25 @@ private:
 
     double profitInRestOfLastYear() const { return forecast().profitOfYearBefore - company.latest().profitYearToDateBefore; }
 
-    // Describes how much the company must still earn this year to reach the profit that analysts expect.
+    // Tells in a research paper how much the company must still earn this year to reach the profit that analysts
+    // expect, and compares that with the same part of last year.
     void describeRestOfYear (double missingProfit)
     {
-        constexpr const char* restAfterQuarter[] { "后三季度", "下半年", "四季度" };       // after the fourth, this function isn't called
+        // "Last three quarters", "second half", "fourth quarter". After the fourth, this function isn't called
+        constexpr const char* restAfterQuarter[] { "后三季度", "下半年", "四季度" };
         const double neededGrowth = increaseInPercent (profitInRestOfLastYear(), missingProfit);
         setText ("rest", restAfterQuarter[company.latest().quarter - 1]);
         setText ("restProfit", moneyText (missingProfit));
         setText ("restMove", growthText (neededGrowth));
         setText ("restPercent", shortPercent (neededGrowth));
+
+        // In percent. The first two flags can both be set
         setFlag ("restSteady", std::abs (neededGrowth) < noticeablePercent);
-        setFlag ("restMayFall", neededGrowth <= 0);      // "restSteady" may be set, too
-        setFlag ("restMustRise", neededGrowth >= 15);    // percent; the forecast may then be too high
-        addTopicIf (company.latest().quarter > 1, "about_progress");     // a single quarter tells little of the year
+        setFlag ("restMayFall", neededGrowth <= 0);
+        setFlag ("restMustRise", neededGrowth >= 15);
+
+        // The headline can be about this, but not after a single quarter, which tells little of the year
+        addTopicIf (company.latest().quarter > 1, "about_progress");
     }
 
     void describeDividend()
@@ -645,12 +752,16 @@ private:
         addTopic ("about_dividend");
     }
 
-    // Collects what a research paper can say about the latest news on the company.
+    // Takes over what the latest news on the company told, so that a research paper can say what it means. The subject
+    // of the news is a flag, such as "order". Its details are texts, such as a sum of money.
     void describeNews()
     {
-        if (background.newsDay == 0)                     // there is none
+        // Day 0: there was no news within a month
+        if (background.newsDay == 0)
             return;
-        const auto news = background.findNews();         // flags such as "order", and texts such as the sum of money
+        const auto news = background.findNews();
+
+        // Research papers leave out news on other subjects
         const auto* subject = std::ranges::find_if (subjectsOfNews, [&] (Flag each) { return news.has (each); });
         if (subject == std::end (subjectsOfNews))
             return;
@@ -660,59 +771,80 @@ private:
             setText (detail, news.textOf (detail));
         if (isSizeOfDealKnown())
             describeDeal (dealInPercentOfIncome());
-        addFrequentTopic ("about_news");                 // half of the papers then have a headline on the news
+
+        // Half of the papers then have a headline on the news
+        addFrequentTopic ("about_news");
     }
 
     // The news tells the size of a deal in percent of one year's income, and only the income of the last whole year is known here.
     bool isSizeOfDealKnown() const { return isKnown ("dealPart") && facts.textOf ("year") == std::to_string (company.lastWholeYearNumber); }
     double dealInPercentOfIncome() const { return std::stod (facts.textOf ("dealPart")); }               // the text is "12.50%"
 
-    // Tells how large a deal in the news is for the company. Each sentence uses only the texts for its kind of deal, such as a sale of new shares.
+    // Tells in a research paper what a deal in the news means for the company: an order, a sale of new shares or even a
+    // lawsuit. The sentences on each kind of deal use only those texts that suit it.
     void describeDeal (double percentOfIncome)
     {
-        const auto& year = company.lastWholeYear;
-        const double deal = year.income * percentOfIncome / 100, companyValue = company.valuation().value;
+        const auto& lastYear = company.lastWholeYear;
+        const double dealMoney = lastYear.income * percentOfIncome / 100, companyValue = company.valuation().value;
         setText ("shortDealPart", shortPercent (percentOfIncome));
+
+        // For a sale of new shares: what part of the company their buyers will own
         if (companyValue > 0)
-            setText ("dilution", shortPercent (100 * deal / (companyValue + deal)));     // for a sale of new shares: their part of the company
+            setText ("dilution", shortPercent (100 * dealMoney / (companyValue + dealMoney)));
         if (! hasSteadyProfit())
             return;
-        setText ("dealProfit", moneyText (deal * year.profit / year.income));    // for an order: its profit, at the margin of `year`
-        setText ("dealPartOfProfit", shortPercent (100 * deal / year.profit));
+
+        // For an order: its profit, if that is the same part of the income as last year
+        setText ("dealProfit", moneyText (dealMoney * lastYear.profit / lastYear.income));
+
+        // For a lawsuit: how much of a year's profit is at stake
+        setText ("dealPartOfProfit", shortPercent (100 * dealMoney / lastYear.profit));
     }
 
-    // Writes the headline about one of the possible topics, drawn at random. If it lacks a figure for that, it takes the next topic.
+    // Writes the headline of a research paper about one of the topics that the company's figures suggest, chosen at
+    // random. If a figure for that headline is missing, the next topic is tried.
     void writeHeadline()
     {
-        constexpr uint64_t forTopics = 0x7e5;            // gives them random numbers of their own
+        // A paper's `seed` always gives the same choice. The constant keeps this one independent of others
+        constexpr uint64_t forTopics = 0x7e5;
         const auto firstChoice = randomBits (seed, forTopics);
-        for (size_t i = 0; i < possibleTopics.size(); ++i)
-            if (writeHeadlineAbout (possibleTopics[(firstChoice + i) % possibleTopics.size()]))
+
+        // After the last topic, go on with the first
+        for (size_t tried = 0; tried < possibleTopics.size(); ++tried)
+            if (writeHeadlineAbout (possibleTopics[(firstChoice + tried) % possibleTopics.size()]))
                 return;
     }
 
-    // Writes a headline about a topic, or returns false if a figure for the headline is missing.
+    // Writes the headline of a research paper about a topic, or returns false if a figure for it is missing.
     bool writeHeadlineAbout (Topic topic)
     {
-        constexpr unsigned wording = 0;                  // each number gives other sentences with the same meaning
+        // With the topic among the facts, only headlines about it fit
         auto factsWithTopic = factsAbout (topic);
-        const auto paragraphs = say (headlinesOfResearch(), factsWithTopic, seed, wording);      // a headline is one paragraph
+
+        // `seed` chooses one of the headlines that fit. Any other `wording` would give another one
+        constexpr unsigned wording = 0;
+        const auto paragraphs = say (headlinesOfResearch(), factsWithTopic, seed, wording);
         if (! isComplete (paragraphs))
             return false;
+
+        // The text below the headline depends on the topic, too
         facts = std::move (factsWithTopic);
+
+        // A headline is a single paragraph
         setText ("headline", paragraphs.front());
         return true;
     }
 
-    // Copies `facts`, and sets flags for a topic in the copy: one for the topic itself, and one for each group of topics that contains it.
+    // Copies the facts for a research paper, and adds flags for what it is about: a topic, and each group of topics
+    // that contains it. Flags select the sentences of the paper, and some sentences fit a whole group.
     ArticleFacts factsAbout (Topic topic) const
     {
-        auto result = facts;
-        result.setFlag (topic);
-        for (const auto& grouped : groupedTopics)
-            if (grouped.topic == topic)
-                result.setFlag (grouped.group);
-        return result;
+        auto factsWithTopic = facts;
+        factsWithTopic.setFlag (topic);
+        for (const auto& [group, topicInGroup] : groupedTopics)
+            if (topicInGroup == topic)
+                factsWithTopic.setFlag (group);
+        return factsWithTopic;
     }
 
     void describeDebts()
@@ -729,13 +861,17 @@ private:
         setFlag ("littleDebt", debt <= 35 && debt <= median - 5);
     }
 
-    // Finds whether unpaid bills and unsold goods grow much faster than the company's income.
+    // Finds whether a research paper must warn of a risk: unpaid bills or unsold goods that grow much faster than the
+    // income. Customers may never pay, and the goods may lose their value.
     void describeUnpaidBillsAndUnsoldGoods()
     {
+        // Reports call unpaid bills "receivables", and unsold goods "inventories"
         const auto report = latestReport(), reportBefore = reportOfYearBefore();
         const double growthOfUnpaid = increaseInPercent (reportBefore->receivables, report->receivables);
         const double growthOfUnsold = increaseInPercent (reportBefore->inventories, report->inventories);
-        const double growthOfIncome = std::max (0.0, company.yearToDate.incomeGrowth()), riskyGrowth = growthOfIncome + 20;
+
+        // In percent. If the income has fallen, it counts as unchanged
+        const double incomeGrowth = std::max (0.0, company.yearToDate.incomeGrowth()), riskyGrowth = incomeGrowth + 20;
         setText ("unpaidMove", growthText (growthOfUnpaid));
         setText ("unsoldMove", growthText (growthOfUnsold));
         setFlag ("unpaidBillsGrow", growthOfUnpaid >= riskyGrowth);
@@ -757,34 +893,49 @@ private:
             compareRatingWithLastPaper (rating);
     }
 
-    // Names the reasons for a rating: what the share costs, and how the profit grows, as analysts expect or, without a forecast, as reported.
+    // Gives the reasons for the rating, a research paper's advice to buy or sell the share: how the profit grows, and
+    // whether the share is expensive. The growth is what analysts expect or, without a forecast, what was reported.
     void explainRating()
     {
-        const auto period = company.profitForecast ? "市场预期" + yearText (forecast().year) : facts.textOf ("soFar");     // "上半年"
+        // "市场预期2026年" (expected for 2026), or the reported part of the year: "上半年" (the first half)
+        const auto period = company.profitForecast ? "市场预期" + yearText (forecast().year) : facts.textOf ("soFar");
+
+        // "扭亏为盈": a profit after a loss, for which there is no growth in percent
         const auto growth = hasTurnedToProfit() ? "扭亏为盈" : "利润" + growthText (company.ratedGrowth());
         setText ("basis", period + growth);
+
+        // Whether the share is cheaper or more expensive than others, or "市盈率无可比较" (can't be compared)
         setText ("priceText", company.isPeComparable() ? comparedPeText (company.percentAboveMedianPe()) : "市盈率无可比较");
     }
 
-    // Says how a share's ratio of price to earnings compares with the median of its industry. Less than 10% count as no difference.
+    // Says in a research paper whether a share is cheaper or more expensive than is usual in its industry. This is
+    // measured by the ratio of price to earnings (市盈率), compared with the median of the industry.
     static std::string comparedPeText (double percentHigher)
     {
+        // So little counts as no difference
         if (std::abs (percentHigher) < 10)
             return "市盈率与行业中位数相当";
-        return (percentHigher > 0 ? "市盈率比行业中位数高" : "市盈率比行业中位数低") + shortPercent (percentHigher);         // shortPercent drops the sign
+
+        // The words say "higher" or "lower", and shortPercent drops the sign
+        return (percentHigher > 0 ? "市盈率比行业中位数高" : "市盈率比行业中位数低") + shortPercent (percentHigher);
     }
 
-    // Tells whether the rating has changed since the last research paper, and why.
+    // Tells whether the rating, a research paper's advice to buy or sell the share, has changed
+    // since the last paper on the company, and why.
     void compareRatingWithLastPaper (Rating rating)
     {
+        // Find the former rating again from what was known on the day of the last paper
         const AnalystView companyBefore (exchange, article.code, background.lastResearchDay);
         const auto formerRating = companyBefore.rating();
         setText ("ratingText", changeOfRating (formerRating, rating));
-        if (rating != formerRating && isGrowthKnown (company) && isGrowthKnown (companyBefore))  // the explanation compares both growths
+
+        // The explanation compares how the profit grew then and now, so both must be known
+        if (rating != formerRating && isGrowthKnown (company) && isGrowthKnown (companyBefore))
             explainNewRating (companyBefore);
     }
 
-    // Explains why a company is rated higher or lower than in its last research paper. A rating adds up points for growth, price and reports.
+    // Explains why a research paper rates a company higher or lower than the last paper did. A rating adds up points
+    // for growth, price and reports. Whatever had more points when the rating was higher is a reason.
     void explainNewRating (const AnalystView& companyBefore)
     {
         const bool isHigher = company.rating() > companyBefore.rating();
@@ -795,19 +946,26 @@ private:
         setFlag ("becauseOfPrice", whenRatedHigher.pricePoints() > whenRatedLower.pricePoints());
         setFlag ("becauseOfReport", whenRatedHigher.reportPoints() > whenRatedLower.reportPoints());
         setText ("roseOrFell", isHigher ? "升" : "降");
+
+        // The ratio of price to earnings (pe) at the time of the last paper, and its median in the industry
         setText ("peBefore", knownText (companyBefore.valuation().pe));
         setText ("medianPeBefore", knownText (companyBefore.medianPe()));
         compareGrowthWithLastPaper (companyBefore.ratedGrowth(), company.ratedGrowth());
+
+        // For the headline, this matters more than all topics found so far
         possibleTopics = { "about_newRating" };
     }
 
-    // Describes how the growth of the profit, on which a company's rating depends, has changed since the last research paper on the company.
+    // Tells how the growth of the company's profit has changed since the last research paper. The rating, a paper's
+    // advice to buy or sell the share, depends on this growth.
     void compareGrowthWithLastPaper (double growthBefore, double growthNow)
     {
-        const auto before = percentOf (growthBefore), now = percentOf (growthNow);
+        const auto textBefore = percentOf (growthBefore), textNow = percentOf (growthNow);
         setFlag ("ratedProfitUp", growthNow > 0);
         setText ("ratedPercent", shortPercent (growthNow));
-        setText ("ratedMove", before == now ? "仍为" + now : "由" + before + "变为" + now);
+
+        // "仍为5.00%" (still 5%), or "由5.00%变为8.00%" (from 5% to 8%)
+        setText ("ratedMove", textBefore == textNow ? "仍为" + textNow : "由" + textBefore + "变为" + textNow);
     }
 
     const Exchange& exchange;

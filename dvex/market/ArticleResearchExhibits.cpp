@@ -52,13 +52,16 @@ void addPeriod (Exhibit& table, const std::string& name, const Period& period)
                      moneyCell (period.income), changeCell (period.incomeGrowth()) });
 }
 
-// A chart that compares the share's ratio of price to earnings with its industry, if the company has earned money for a whole year.
+// Draws a chart for a research paper that shows whether the share is expensive: its ratio of price to earnings over a
+// year, beside the median of its industry. There is none if the company lost money or was listed within this year.
 std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& article, const v1::stBlock& industry)
 {
     const auto ratios = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
     const auto medians = exchange.figures().medianPriceEarnings (industry.code, tradingDaysOfYear, article.time);
     const bool isWholeYearKnown = ratios.size() == tradingDaysOfYear && medians.size() == tradingDaysOfYear;
-    if (! isWholeYearKnown || std::ranges::min (ratios, {}, &DayFigure::value).value <= 0)       // 0 or less: the company lost money
+
+    // A loss makes the ratio negative
+    if (! isWholeYearKnown || std::ranges::min (ratios, {}, &DayFigure::value).value <= 0)
         return {};
     Exhibit::Line shareLine { article.name, {} }, industryLine { industryText (industry.name) + "中位数", {} };
     std::ranges::transform (ratios, std::back_inserter (shareLine.values), &DayFigure::value);
@@ -68,28 +71,40 @@ std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& a
                      .from = dateText (ratios.front().day), .to = dateText (ratios.back().day), .decimals = 1 };
 }
 
-// A table with the results of the latest six quarters. If the company earns money, a column with bars shows how the profit grows.
+// Makes a table for a research paper: the results of a company in each of the latest six quarters.
+// A report covers the whole year so far, so a quarter's results are the difference between two reports.
 Exhibit resultsByQuarter (const AnalystView& company, const std::vector<Report>& newestFirst)
 {
+    // The columns: quarter, profit, its growth since the year before, income, its growth.
     Exhibit table { .title = "单季业绩", .columns = { "季度", "净利润", "同比", "营业收入", "同比" } };
     for (size_t i = 0; i < 6; ++i)
     {
-        const auto &report = newestFirst[i], &previousReport = newestFirst[i + 1];       // each covers its year so far: a quarter is the difference
-        addPeriod (table, std::to_string (report.year) + "Q" + std::to_string (report.quarter), lastQuarterOf (report, previousReport));
+        const auto &report = newestFirst[i], &previousReport = newestFirst[i + 1];
+        const auto nameOfQuarter = std::to_string (report.year) + "Q" + std::to_string (report.quarter);
+        addPeriod (table, nameOfQuarter, lastQuarterOf (report, previousReport));
     }
-    table.hasBars = company.isProfitable() && company.yearToDate.isProfitGrowthKnown();  // after a loss, there is no percentage
+
+    // Bars show by how many percent the profit has grown. That can't be said of a loss, or of a profit after one.
+    table.hasBars = company.isProfitable() && company.yearToDate.isProfitGrowthKnown();
     return company.isProfitable() ? table : withoutProfitGrowth (table);
 }
 
-// A table with the profit that analysts expect of the next year, and below that with the results of the last whole years.
+// Makes a table for a research paper: the results of a company in the last whole years, the newest first.
+// Above them stands the profit that analysts expect of the year after these, if there is a forecast.
 Exhibit resultsByYear (const AnalystView& company, const std::vector<Report>& reports)
 {
+    // The columns: year, profit, its growth since the year before, income, its growth.
     Exhibit table { .title = "年度业绩", .columns = { "年度", "净利润", "同比", "营业收入", "同比" } };
-    if (const auto& expected = company.profitForecast)
+
+    // A forecast tells only the profit, not the income.
+    if (const auto& forecast = company.profitForecast)
     {
-        const Exhibit::Cell name { std::to_string (expected->year) + " 预测" }, unknown { "--" };
-        addRow (table, { name, moneyCell (expected->profit), growthCell (expected->profitGrowth(), expected->profit), unknown, unknown });
+        const Exhibit::Cell year { std::to_string (forecast->year) + " 预测" }, unknown { "--" };
+        const auto profit = moneyCell (forecast->profit), growth = growthCell (forecast->profitGrowth(), forecast->profit);
+        addRow (table, { year, profit, growth, unknown, unknown });
     }
+
+    // A report covers the year so far: the one on the fourth quarter covers the whole year.
     for (const auto& report : reports)
         if (report.quarter == 4)
             addPeriod (table, std::to_string (report.year), yearToDateOf (report));
@@ -97,17 +112,22 @@ Exhibit resultsByYear (const AnalystView& company, const std::vector<Report>& re
 }
 } // namespace
 
-// Adds the tables and the chart that stand beside a research paper.
+// Adds the tables and the chart of a research paper on a company to `facts`, from which the paper is written.
 void addTablesAndChart (const Exchange& exchange, const Article& article, const AnalystView& company, ArticleFacts& facts)
 {
     facts.show ("summary", summaryOf (company, facts.textOf ("rating")));
     if (! company.hasFinancialReport())
         return;
-    constexpr size_t reportsOfThreeYears = 12, reportBefore = 1;         // what a quarter brought is the difference between two reports
-    const auto reports = exchange.figures().reports (article.code, article.time, reportsOfThreeYears + reportBefore);
+
+    // There are four reports a year. If the latest one ends a year, `oneMore` adds a fourth year to the table of years.
+    constexpr size_t reportsOfThreeYears = 12, oneMore = 1;
+    const auto reports = exchange.figures().reports (article.code, article.time, reportsOfThreeYears + oneMore);
     facts.show ("quarters", resultsByQuarter (company, reports));
     facts.show ("years", resultsByYear (company, reports));
-    if (company.industry != nullptr && ! company.hasLossAndProfit())     // price / profit says little if a profit follows a loss, or a loss a profit
+
+    // The chart compares the ratio of price to profit with the industry.
+    // This ratio says little if a profit has just followed a loss, or a loss a profit.
+    if (company.industry != nullptr && ! company.hasLossAndProfit())
         if (auto ratios = chartOfRatios (exchange, article, *company.industry))
             facts.show ("ratios", std::move (*ratios));
 }

@@ -43,14 +43,19 @@ uint64_t drawPossibleDay (const Interval& interval, uint64_t intervalNumber, uin
 // While the exchange is closed, one of six articles appears, but none in the middle of a holiday.
 bool appearsWithoutTrade (const PlannedDay& day, uint64_t random) { return ! day.isMiddleOfHoliday && (random >> 32) % 6 == 0; }
 
-// Decides whether an article on a share appears on this day. Each interval has one possible day, drawn at random, and often no article at all.
+// Decides at random whether an article on a share appears on this day. The same `seed` gives the same answer.
+// So that articles don't crowd together, each interval of days has only one possible day, and often no article at all.
 bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t shareHash, uint64_t seed)
 {
     const auto intervalNumber = numberOfInterval (day.calendarDay, interval, shareHash);
     if (day.calendarDay != drawPossibleDay (interval, intervalNumber, shareHash, seed))
         return false;
+
+    // Fewer articles appear while the stock exchange is closed.
     const auto random = randomBits (shareHash, seed + interval.seed, intervalNumber);
     const bool canAppear = day.hasTrade || appearsWithoutTrade (day, random);
+
+    // Turn `random` into another random number, so that this decision doesn't depend on the one before.
     return canAppear && randomFraction (randomBits (random)) < interval.chanceOfArticle;
 }
 
@@ -82,28 +87,36 @@ constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
 // Numbers all days, also those without trade, from 1970 on. At noon in Beijing, it is the same date in Greenwich, where time is counted from.
 static uint64_t calendarDayOf (int64_t midnight) { return static_cast<uint64_t> ((midnight + secondsPerDay / 2) / secondsPerDay); }
 
-// Finds the place of a day in the calendar, and among the days on which the stock exchange is open.
+// Finds what the schedule of articles needs to know of a day: its place in the calendar, and whether shares are traded.
+// `midnight` is the time in seconds at which the day begins in Beijing.
 PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
 {
     const auto yesterday = midnight - secondsPerDay, tomorrow = midnight + secondsPerDay;
     hasTrade = isTradingDay (midnight);
     isMiddleOfHoliday = ! hasTrade && ! isTradingDay (yesterday) && ! isTradingDay (tomorrow);
+
+    // These numbers count on from year to year: all days, the days with trade, and the months.
     calendarDay = calendarDayOf (midnight);
     tradingDay = tradingDayNumber (midnight);
     month = monthNumber (midnight);
+
+    // The same within the month, beginning with 1. A day without trade has the number of the trading day before it.
     const auto lastDayOfPreviousMonth = firstDayOfMonth (month) - secondsPerDay;
     dateOfMonth = static_cast<int> ((midnight - lastDayOfPreviousMonth) / secondsPerDay);
-    tradingDayOfMonth = tradingDay - tradingDayNumber (lastDayOfPreviousMonth);      // a day without trade has the number of the day before
+    tradingDayOfMonth = tradingDay - tradingDayNumber (lastDayOfPreviousMonth);
 }
 
 static int64_t midnightOfCalendarDay (uint64_t day) { return beijingMidnight (static_cast<int64_t> (day) * secondsPerDay); }
 bool hasNewsOnFixedDaysOnly (std::string_view code) { return code == shareWithFixedDays; }
 
-// For how many months a simulated company has been buying back its own shares, or 0 if it announces nothing about that on this day.
+// For how many months a company has been buying back its own shares; 0 if it announces nothing about that on this day.
+// Buybacks are made up: `shareHash`, a number that follows from the share's code, decides who buys back, and when.
 int monthsOfAnnouncedBuyback (const v1::ObjInfo& share, const PlannedDay& day)
 {
     constexpr int longestBuyback = 8;
     const auto shareHash = hashText (share.code);
+
+    // Companies announce their buybacks on one day of each month. One share has fixed days for other news instead.
     if (hasNewsOnFixedDaysOnly (share.code) || ! buysBack (shareHash) || ! isDayOfBuybackNews (day, shareHash))
         return 0;
     const int months = monthsSinceBuybackBegan (shareHash, day.month);
@@ -126,12 +139,16 @@ uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t midnight)
     return hasNewsOnFixedDaysOnly (share.code) ? numberOfFixedNotice (day) : numberOfArticle (share, formalityInterval, day);
 }
 
-// Finds the last day before `midnight` with an article on a share, or 0. Time is divided into intervals, with at most one article in each.
+// Finds the last day before `midnight` on which an article of some kind appeared on a share, or 0 if there was none.
+// Each kind has `intervals` of some days. An interval has one possible day for an article, and often no article at all.
 static int64_t lastDayWithArticle (int64_t midnight, const Interval& intervals, const v1::ObjInfo& share, uint64_t seed, uint64_t daysToSearch)
 {
     const auto shareHash = hashText (share.code), today = calendarDayOf (midnight);
-    const auto latest = numberOfInterval (today, intervals, shareHash), earliest = numberOfInterval (today - daysToSearch, intervals, shareHash);
-    for (auto intervalNumber = latest; intervalNumber >= earliest; --intervalNumber)
+    const auto latestInterval = numberOfInterval (today, intervals, shareHash);
+    const auto earliestInterval = numberOfInterval (today - daysToSearch, intervals, shareHash);
+
+    // Whole intervals are searched, so the result can be a little older than `daysToSearch`.
+    for (auto intervalNumber = latestInterval; intervalNumber >= earliestInterval; --intervalNumber)
     {
         const auto possibleDay = midnightOfCalendarDay (drawPossibleDay (intervals, intervalNumber, shareHash, seed));
         if (possibleDay < midnight && appearsOn (PlannedDay (possibleDay), intervals, shareHash, seed))
@@ -140,11 +157,13 @@ static int64_t lastDayWithArticle (int64_t midnight, const Interval& intervals, 
     return 0;
 }
 
-// Finds the day of the last research paper on a company. The result is 0 if there was none within a year.
+// Finds the day of the last research paper on a company before `midnight`, or 0 if there was none within a year.
 int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t midnight, uint64_t seed)
 {
     constexpr int daysOfYear = 365;
-    const auto dayOfPaper = lastDayWithArticle (midnight, paperInterval, share, seed, daysOfYear);        // may be a little older than a year
+    const auto dayOfPaper = lastDayWithArticle (midnight, paperInterval, share, seed, daysOfYear);
+
+    // The search can find a paper that is a little older than a year.
     return dayOfPaper > midnight - daysOfYear * secondsPerDay ? dayOfPaper : 0;
 }
 
@@ -174,10 +193,12 @@ public:
             addDuringTrade (ArticleKind::alert);
     }
 
-    // Plans what a company announces: affairs, such as a large order, and formalities: a meeting, or the monthly report on buying back own shares.
+    // Plans what a company announces on a day. An `affair` is something that it does, such as taking a large order.
+    // A `formality` is, for example, an invitation to a meeting, or the monthly report on buying back its own shares.
     void addAnnouncements() const
     {
-        if (hasStory() && ! isStoryAboutInvestors())     // then the news story of this day is about an affair of the company
+        // A news story is either about investors, or about an affair that the company has announced just before.
+        if (hasStory() && ! isStoryAboutInvestors())
             addAt (minuteOfAnnouncement(), ArticleKind::affair);
         if (announcesBuyback() || announcesFormality())
             addBetween (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
@@ -282,13 +303,18 @@ private:
 };
 } // namespace
 
-// Adds to `plan` the articles of a day that need no event, such as a dividend. On B shares, there are only articles about events.
+// Adds to `plan` the articles on a security that appear on a day without any special event.
+// Those on events, such as a dividend, are planned elsewhere.
 void planRegularArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& plan)
 {
+    // On B shares, which are traded in foreign money, there are only articles about events.
     if (about.type == securityTypes::bShare)
         return;
+
     const DayPlan planner (about, day, seed, plan);
-    if (hasNewsOnFixedDaysOnly (about.code) && subject != Subject::research)       // research appears at random, as on other shares
+
+    // One share has articles on fixed days, so that users always find some. Only its research appears at random.
+    if (hasNewsOnFixedDaysOnly (about.code) && subject != Subject::research)
         return planner.addOnFixedDays (subject);
     switch (subject)
     {

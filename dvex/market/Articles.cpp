@@ -56,12 +56,14 @@ std::string idIn (const std::string& text)
 
 bool isNewer (const Article& a, const Article& b) { return a.time != b.time ? a.time > b.time : a.id < b.id; }
 
-// Whether a security is an industry or a theme that articles are written about. Those that most shares belong to are too broad.
+// Whether a security is a sector that articles are written about: an industry or a theme, such as cloud computing.
+// Sectors that most shares belong to are too broad for that.
 bool isSectorInNews (const Exchange& exchange, const v1::ObjInfo& security)
 {
+    // A block is a group of shares. Some are neither themes nor industries, but regions, for example.
     const auto* sector = security.isBlock() ? exchange.findBlock (security.code) : nullptr;
-    const bool isOfKind = sector != nullptr && (sector->kind == blockKinds::theme || sector->kind == blockKinds::industry);
-    return isOfKind && sector->members.size() < membersOfBroadSector;
+    const bool isThemeOrIndustry = sector != nullptr && (sector->kind == blockKinds::theme || sector->kind == blockKinds::industry);
+    return isThemeOrIndustry && sector->members.size() < membersOfBroadSector;
 }
 bool isCoveredByAnalysts (const Exchange& exchange, const std::string& code) { return exchange.hasResearch (code) || hasNewsOnFixedDaysOnly (code); }
 } // namespace
@@ -100,13 +102,16 @@ Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
     return { .article = { .id = id, .subject = subjectOf (planned.kind), .code = code, .time = planned.time } };
 }
 
-// Plans an article for each day on which the exchange published the "seats", or offices of brokers, that traded most of a share.
+// Plans the news on who traded most of a share. The exchange publishes that after days with unusual trade.
+// It calls these traders "seats": they are offices of brokers.
 static void planNewsOnBrokers (const Exchange& exchange, const v1::ObjInfo& share, int64_t first, int64_t last, std::vector<PlannedArticle>& plan)
 {
     const auto& buyers = exchange.buyers();
     const auto lastPublished = std::min (last, buyers.newestDayWithSeats (exchange.now()));
+
+    // If there was no trade on the day `first`, the list can begin with the trading day before it.
     for (const auto& published : buyers.daysWithSeats (share.code, first, lastPublished))
-        if (published.day >= first)                      // if `first` is a day without trade, the list can begin with the trading day before
+        if (published.day >= first)
             planNewsOfSeats (share, published.day, plan);
 }
 
@@ -156,18 +161,26 @@ void Articles::makeUpAnnouncements (int64_t firstDay, int64_t lastDay) const
         knownAnnouncements[beijingMidnight (announcement.time)].articles.push_back (announcement);
 }
 
-// What companies announced on a day, such as a dividend. Lists show many days, so two months are made up at once, up to today at most.
+// What all companies announced on a day about events, such as a dividend.
+// Lists show the announcements of many days, so those of up to two months are made up at once, and kept.
 const std::vector<PlannedArticle>& Articles::announcementsOn (int64_t midnight) const
 {
     if (! areAnnouncementsKnown (midnight))
-        makeUpAnnouncements (midnight - lengthOfMonth, std::min (midnight + lengthOfMonth, beijingMidnight (exchange.now())));
+    {
+        const auto today = beijingMidnight (exchange.now());
+        makeUpAnnouncements (midnight - lengthOfMonth, std::min (midnight + lengthOfMonth, today));
+    }
     return knownAnnouncements[midnight].articles;
 }
 
-// Plans the news of a day on what has happened to companies, and on the "seats", or offices of brokers, that traded most of their shares.
+// Plans the news of a day on events, such as a company's financial report, and on who traded most of a share.
+// The exchange publishes these traders for some shares, and calls them "seats": they are offices of brokers.
 static void planNewsOnEvents (const Exchange& exchange, const PlannedDay& day, std::vector<PlannedArticle>& plan)
 {
-    planEvents (exchange, allCompanies, day.midnight, day.midnight, Subject::news, plan);         // the first and the last day are the same
+    // Events are planned from one day to another: here, both are the same.
+    planEvents (exchange, allCompanies, day.midnight, day.midnight, Subject::news, plan);
+
+    // The seats of a day are published when its trade is over.
     const auto& buyers = exchange.buyers();
     const bool areSeatsPublished = day.hasTrade && buyers.newestDayWithSeats (exchange.now()) >= day.midnight;
     if (areSeatsPublished)
@@ -189,31 +202,37 @@ std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnig
     return plan;
 }
 
-// Makes the articles that are planned for one day, after `since` and up to `until`, on securities that existed then. Empty ones are left out.
+// Makes the articles on a subject that appeared on one day, after the time `since` and up to the time `until`.
 std::vector<Articles::Entry> Articles::newEntriesOfDay (Subject subject, int64_t midnight, int64_t since, int64_t until) const
 {
+    // Nothing is written about a share before it is listed, which means that it can be traded at the exchange.
     std::vector<Entry> entries;
     for (const auto& planned : planOfDay (subject, midnight))
         if (planned.time > since && planned.time <= until && exchange.wasListed (planned.about->code, midnight))
             entries.push_back (makeEntry (planned));
+
+    // Some articles turn out to have nothing to tell. They don't appear.
     findOutWhichAreEmpty (entries);
     std::erase_if (entries, [] (const Entry& entry) { return entry.isEmpty(); });
     return entries;
 }
 
-// What has been written on a subject on a day, newest first. Each call adds what is new since the one before.
+// Lists the articles on a subject that have appeared on a day until now, newest first.
+// The list is kept, and each call only adds what is new since the one before.
+// All threads share the list, so the caller must have locked `marketMutex`.
 std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t midnight) const
 {
-    auto& day = days[{ subject, midnight }];
-    const auto end = std::min (exchange.now(), midnight + secondsPerDay);
-    if (day.knownUntil >= end)
-        return day.entries;
+    auto& keptDay = days[{ subject, midnight }];
+    const auto nowOrEndOfDay = std::min (exchange.now(), midnight + secondsPerDay);
+    if (keptDay.knownUntil >= nowOrEndOfDay)
+        return keptDay.entries;
 
-    auto newEntries = newEntriesOfDay (subject, midnight, day.knownUntil, end);
+    // Put the new articles before the older ones.
+    auto newEntries = newEntriesOfDay (subject, midnight, keptDay.knownUntil, nowOrEndOfDay);
     std::ranges::sort (newEntries, isNewer, &Entry::article);
-    day.entries.insert (day.entries.begin(), std::make_move_iterator (newEntries.begin()), std::make_move_iterator (newEntries.end()));
-    day.knownUntil = end;
-    return day.entries;
+    keptDay.entries.insert (keptDay.entries.begin(), std::make_move_iterator (newEntries.begin()), std::make_move_iterator (newEntries.end()));
+    keptDay.knownUntil = nowOrEndOfDay;
+    return keptDay.entries;
 }
 
 // Random numbers follow from the id without the kind, so that a piece of news names the same sums as the announcement of that day.
@@ -229,24 +248,31 @@ int64_t Articles::dayOfLastPaper (const std::string& code, int64_t time) const
     return exchange.wasListed (code, day) ? day : 0;
 }
 
-// Finds what the headline of a company's news said on a day. No news is stored: the same `seed` leads to the same plan and the same text again.
+// Finds what the headline of the news on a company told on a day, so that a research paper can come back to it.
+// No news is stored: the same `seed` leads to the same plan and the same text again.
 ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) const
 {
     std::vector<PlannedArticle> newsOnCompany;
     planRegularArticles (company, PlannedDay (day), Subject::news, seed, newsOnCompany);
+
+    // News of this kind tells what the company does. Other news is about the price of its share.
     for (const auto& news : newsOnCompany)
-        if (news.kind == ArticleKind::company)           // other news is about the price of the share
+        if (news.kind == ArticleKind::company)
             return factsOf (makeEntry (news).article, Extent::headline);
     return {};
 }
 
-// Finds the facts for a made-up research paper: those on the company, on the last paper about it, and on its latest news.
+// Finds the facts for a made-up research paper: those on the company, and what was written about it before.
+// `extent` says whether they are needed for the headline only, or for the whole text.
 ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
+    // There was no news on the company before its share was listed at the exchange. A day of 0 stands for no news.
     const auto& company = *exchange.find (paper.code);
     const auto possibleNewsDay = dayOfNewsBefore (company, beijingMidnight (paper.time), seed);
-    const auto newsDay = exchange.wasListed (paper.code, possibleNewsDay) ? possibleNewsDay : 0;         // 0: there was no news
-    const auto findNews = [&] { return factsOfNews (company, newsDay); };        // findPaperFacts() calls it if there was news
+    const auto newsDay = exchange.wasListed (paper.code, possibleNewsDay) ? possibleNewsDay : 0;
+
+    // findPaperFacts() calls findNews() only if there was news and the paper can tell of it.
+    const auto findNews = [&] { return factsOfNews (company, newsDay); };
     const Background background { .lastResearchDay = dayOfLastPaper (paper.code, paper.time), .newsDay = newsDay, .findNews = findNews };
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
 }
@@ -330,14 +356,18 @@ static size_t countNeeded (const std::vector<Subject>& subjects, size_t first, s
     return areAllWanted || areFoundQuickly ? everything : first + count + 1;
 }
 
-// One page of the articles on some subjects, newest first: on the securities with these codes or, without codes, on the whole market.
+// One page of a list of articles, newest first: `count` articles from the place `first` on.
+// They are about the securities with these codes or, without codes, about the whole market.
 Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    const auto enough = countNeeded (subjects, first, count);            // one article after this page shows that another page follows
+    // One article after this page is enough to know that another page follows.
+    const auto enough = countNeeded (subjects, first, count);
+
+    // The articles of the whole market are kept for all threads, so only one thread at a time may use them.
     if (codes.empty())
     {
-        const std::lock_guard lock (marketMutex);        // newestOfMarket() keeps what it finds, for all threads
+        const std::lock_guard lock (marketMutex);
         return makePage (newestOfMarket (subjects, since, enough), first, count);
     }
     auto entries = entriesSince (codes, subjects, since);
@@ -392,29 +422,32 @@ void Articles::findOutWhichAreEmpty (std::span<Entry> entries) const
 // The first day of a list that goes back to the time `since`, but only as long as `length`.
 static int64_t oldestDay (int64_t since, int64_t today, int64_t length) { return std::max (beijingMidnight (since), today - length + secondsPerDay); }
 
-// What was written about some securities since a time, but no longer ago than a year, newest first.
-std::vector<Articles::Entry> Articles::entriesSince (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const
+// Lists the articles on some securities since a time, but no longer ago than a year, newest first.
+std::vector<Articles::Entry> Articles::entriesSince (const std::vector<std::string>& codes, const std::vector<Subject>& subjects, int64_t since) const
 {
     const auto today = beijingMidnight (exchange.now());
     const auto firstDay = oldestDay (since, today, lengthOfYear);
     std::vector<Entry> entries;
     for (const auto& code : codes)
-        for (const auto subject : wanted)
+        for (const auto subject : subjects)
             std::ranges::move (entriesAbout (exchange.find (code), subject, firstDay, today), std::back_inserter (entries));
+
+    // Whole days were searched, but `since` may lie within the first one.
     std::erase_if (entries, [since] (const Entry& entry) { return entry.article.time < since; });
     std::ranges::sort (entries, isNewer, &Entry::article);
     return entries;
 }
 
-// What was written in the whole market since a time, day by day, until there is enough. Lists of announcements go back only a month.
-std::vector<Articles::Entry*> Articles::newestOfMarket (const std::vector<Subject>& wanted, int64_t since, size_t enough) const
+// Lists the articles on some subjects in the whole market, newest first, from now back to the time `since`.
+// It ends when there are enough. A list of announcements alone goes back a month at most, any other list a year.
+std::vector<Articles::Entry*> Articles::newestOfMarket (const std::vector<Subject>& subjects, int64_t since, size_t enough) const
 {
-    const bool hasOnlyAnnouncements = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
+    const bool hasOnlyAnnouncements = std::ranges::all_of (subjects, [] (Subject subject) { return subject == Subject::announcement; });
     const auto today = beijingMidnight (exchange.now());
     const auto firstDay = oldestDay (since, today, hasOnlyAnnouncements ? lengthOfMonth : lengthOfYear);
     std::vector<Entry*> list;
     for (auto day = today; day >= firstDay && list.size() < enough; day -= secondsPerDay)
-        std::ranges::copy (newestOfDay (wanted, day, since), std::back_inserter (list));
+        std::ranges::copy (newestOfDay (subjects, day, since), std::back_inserter (list));
     return list;
 }
 
@@ -430,11 +463,14 @@ std::vector<Articles::Entry*> Articles::newestOfDay (const std::vector<Subject>&
     return entries;
 }
 
-// What was written on a subject in the whole market from the time `first` up to the time `end`, but not at `end` itself, newest first.
+// Lists the articles on a subject in the whole market, newest first: from the time `first` until before `end`.
 std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t end) const
 {
+    // `entries` points into lists that all threads share, so they stay locked until the articles are copied.
     const std::lock_guard lock (marketMutex);
     std::vector<Entry*> entries;
+
+    // If `end` is a midnight, the day that begins then isn't needed.
     const auto lastDay = beijingMidnight (std::min (end - 1, exchange.now()));
     for (auto day = lastDay; day >= beijingMidnight (first); day -= secondsPerDay)
         for (auto& entry : entriesOfDay (subject, day))
@@ -445,9 +481,11 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
 
 bool Articles::isFirstPaper (const Article& paper) const { return dayOfLastPaper (paper.code, paper.time) == 0; }
 
-// The newest research papers, from the year before a time, that were the first ones on their company.
+// Lists the newest research papers, up to a time, that were the first on their company within a year.
+// The search goes back a year, or until `count` papers are found.
 std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 {
+    // `papers` points into lists that all threads share, so they stay locked until the articles are copied.
     const std::lock_guard lock (marketMutex);
     std::vector<Entry*> papers;
     for (auto day = beijingMidnight (until); day > until - lengthOfYear && papers.size() < count; day -= secondsPerDay)
@@ -497,13 +535,15 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     return {};
 }
 
-// Counts the announcements of a company from January up to this one: "2024-017" is the seventeenth of 2024.
+// Makes the number that an announcement bears: "2024-017" is the company's seventeenth announcement of 2024.
 std::string Articles::numberOfAnnouncement (const Article& announcement) const
 {
-    const auto lastDay = beijingMidnight (announcement.time), firstDay = timeOfDate (yearOf (lastDay), 1, 1);
+    const auto lastDay = beijingMidnight (announcement.time), firstDayOfYear = timeOfDate (yearOf (lastDay), 1, 1);
+
+    // Count this announcement and those before it. Newer ones may follow on the last day.
     int64_t number = 0;
-    for (const auto& entry : entriesAbout (exchange.find (announcement.code), Subject::announcement, firstDay, lastDay))
-        if (! isNewer (entry.article, announcement))     // others may follow on the last day
+    for (const auto& entry : entriesAbout (exchange.find (announcement.code), Subject::announcement, firstDayOfYear, lastDay))
+        if (! isNewer (entry.article, announcement))
             ++number;
     return std::to_string (yearOf (lastDay)) + "-" + withZeros (number, 3);
 }
@@ -523,7 +563,8 @@ static void addPassage (std::vector<Passage>& passages, std::string text, std::m
         passages.push_back ({ .text = std::move (text) });
 }
 
-// Writes the text of an article, with its headings, tables and charts, from templates for its sentences.
+// Writes the text of an article as a list of passages: headings, paragraphs, tables and charts.
+// Each sentence is a template, in which facts take the place of names such as "{price}".
 std::vector<Passage> Articles::passages (const Article& article) const
 {
     if (exchange.find (article.code) == nullptr)
@@ -531,8 +572,10 @@ std::vector<Passage> Articles::passages (const Article& article) const
     auto facts = factsOf (article, Extent::wholeText);
     if (article.subject == Subject::announcement)
         facts.tell ("number", numberOfAnnouncement (article));
+
+    // There may be several kinds of articles on a company on one day. Each kind says the same in other words.
     const auto templates = textsOf (article.subject).sentences;
-    const auto wording = static_cast<unsigned> (kindOf (article));       // news, for example, has several kinds, each in other words
+    const auto wording = static_cast<unsigned> (kindOf (article));
     std::vector<Passage> passages;
     for (auto& text : say (templates, facts, seedOf (article), wording))
         addPassage (passages, std::move (text), facts.tablesAndCharts);

@@ -34,7 +34,9 @@ double BlockDays::pointsPerValue (int indexOrSector, double paid) const
     return 100 * startingPoints (indexOrSector) / usualValueOf (indexOrSector) * dividendFactor (paid) / valueSteps;
 }
 
-// Makes the bar of a day, as charts show it, for an index or a sector. Until the day is over, the latest points count as its close.
+// Makes the bar that stands for a day in the chart of an index or a sector: its first, highest, lowest and last points,
+// and what was traded. Until the day is over, the latest points count as its close.
+// `flows` is the money that large and small investors have spent and received.
 BlockDay dayOf (const BlockSnapshot& snapshot, int day)
 {
     return { .bar = { .day = day, .traded = snapshot.opened, .previousClose = snapshot.previousClose, .open = snapshot.open, .high = snapshot.high,
@@ -61,12 +63,15 @@ std::shared_ptr<const BlockDays::FinishedDay> BlockDays::finishedDay (int day) c
     return latestFinishedDay;
 }
 
-// What an index or a sector did in each minute of yesterday; null if `day` is another day.
+// What an index or a sector did in each minute of yesterday, the last trading day before `presentDay`.
+// If `day` is any other day, the result is null.
 std::shared_ptr<const DayByMinute> BlockDays::yesterdayByMinute (int indexOrSector, int day, int presentDay) const
 {
     if (day != presentDay - 1)
         return nullptr;
-    const auto yesterday = finishedDay (day);            // its `blocks` are the indices and sectors
+
+    // `yesterday` has indices and sectors (`blocks`) of its own, so that those of today keep what they have computed.
+    const auto yesterday = finishedDay (day);
     constexpr bool withHighAndLow = true;
     return std::make_shared<const DayByMinute> (DayByMinute {
         .total = yesterday->blocks.snapshot (indexOrSector, day, wholeDay, ShareDays::withFlows, withHighAndLow),
@@ -97,30 +102,34 @@ struct FormerValues { double dividendsUpToToday = 0; DayFacts::Past yesterday, t
 
 static bool isListed (const DayFacts& share) { return share.bar.previousClose != 0; }
 
-// Finds the shares that belong to an index or a sector on a new day.
+// Finds the shares that belong to an index or a sector on a new day, with what stays the same about them all day.
 void BlockDays::findMembers (State& state, int indexOrSector) const
 {
     for (const int number : directory.memberShares (indexOrSector))
     {
         const auto facts = shareDays.facts (shareOf (number), state.day);
+        const auto& today = facts.bar;
+
+        // `valueOfPriceStep` is what all shares of a company gain together if the price rises by its smallest step.
+        // Some shares have their prices from a file, which has whole days, but no minutes.
         if (isListed (facts))
-            state.members.push_back ({ .share = number, .traded = facts.bar.traded,
-                                       .valueOfPriceStep = valueOfPriceStep (facts),     // what all its shares gain if the price rises by one step
-                                       .previousClose = facts.bar.previousClose, .units = facts.bar.units,
-                                       .hasOnlyWholeDays = facts.isFromFile });          // files have no minutes
+            state.members.push_back ({ .share = number, .traded = today.traded, .valueOfPriceStep = valueOfPriceStep (facts),
+                                       .previousClose = today.previousClose, .units = today.units, .hasOnlyWholeDays = facts.isFromFile });
     }
 }
 
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Adds up what the members of an index or a sector were worth on three former days, and averages their dividends up to each of these days and today.
+// Adds up what the companies of an index or a sector were worth on three former days, to find its points on these days.
+// Dividends lower the prices of shares, but must not lower the points. So their average is needed, too.
 FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
 {
     const double valueOfAll = usualValueOf (indexOrSector);
     FormerValues sums;
     for (const int number : directory.memberShares (indexOrSector))
     {
+        // The dividends of a large company count more in the average.
         const auto company = shareDays.facts (shareOf (number), day);
         const double dividendWeight = shareOf (number).usualValue() / valueOfAll;
         sums.dividendsUpToToday += company.dividends * dividendWeight;
@@ -131,14 +140,21 @@ FormerValues BlockDays::findFormerValues (int indexOrSector, int day) const
     return sums;
 }
 
-// Finds the points of an index or a sector on three former days, and the factor that turns the value of its companies into points today.
+// Finds the points of an index or a sector on three former days, and the factor that gives its points today.
+// Points follow from what all companies in it are worth together.
 void BlockDays::preparePoints (State& state, int indexOrSector, int day) const
 {
     const auto values = findFormerValues (indexOrSector, day);
-    const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);  // pointsOn() also makes up for dividends
+
+    // Each yuan that the companies are worth counted for so many points at the beginning of 2024.
+    const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
+
+    // The close of yesterday is never 0, because changes are computed in percent of it.
     state.previousClose = std::max (1, pointsOn (values.yesterday, startingPointsPerYuan));
     state.close3Days = pointsOn (values.threeDaysAgo, startingPointsPerYuan);
     state.close5Days = pointsOn (values.fiveDaysAgo, startingPointsPerYuan);
+
+    // Dividends lower what companies are worth, but not the points: this factor and pointsOn() make up for that.
     state.todaysPointsPerValue = pointsPerValue (indexOrSector, values.dividendsUpToToday);
 }
 
@@ -167,13 +183,18 @@ static double asFraction (int64_t relativePrice) { return static_cast<double> (r
 static bool includesOpening (const MinuteSums& sums) { return sums.firstMinute == 0; }
 static void addToEach (auto& sums, const auto& number) { for (auto& sum : sums) sum += number; }
 
-// Adds a company whose price is the same all the time: what its shares are worth, and how the price compares with the close of the day before.
+// Adds a company to the sums of its index or sector, if its price counts as the same all the time:
+// because it wasn't traded, or because only its close is known.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& company, int price)
 {
-    for (auto& valuesEveryThreeSeconds : sums.values)    // a list for each minute
-        addToEach (valuesEveryThreeSeconds, company.valueOfPriceStep * price);   // of all its shares: `price` is a number of steps
+    // What all its shares are worth: the price is a number of steps, the smallest amounts by which it can change.
+    const auto valueOfAllShares = company.valueOfPriceStep * price;
+    for (auto& valuesEveryThreeSeconds : sums.values)
+        addToEach (valuesEveryThreeSeconds, valueOfAllShares);
+
+    // The price compared with the close of the day before. The second list is empty, unless the minute still runs.
     addToEach (sums.relativePricesEveryMinute, relativePrice (price, company));
-    addToEach (sums.relativePricesEveryThreeSeconds, relativePrice (price, company));    // this list is empty, unless `sums` is of the running minute
+    addToEach (sums.relativePricesEveryThreeSeconds, relativePrice (price, company));
 }
 
 // How much of a share was traded before a minute.
@@ -185,18 +206,22 @@ static int64_t amountBefore (int endMinute, const PathView& minutes)
     return amount;
 }
 
-// Adds all trade of a company on a day to the opening minute, because its time isn't known: of the minutes in `day`, only the sum is true.
+// Adds all that was traded of a company on a day to the first minute of its index or sector, the opening.
+// Nobody knows when it was traded: the minutes in `day` are made up, and only their sum is true.
 static void addTradeOfDayToOpening (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
         sums.volume[0] += company.units.lotsToShares (day[minute].lots);
-    sums.amount[0] += company.units.amountToWholeYuan (amountBefore (tradingMinutesPerDay, day));
+    const auto amountOfDay = amountBefore (tradingMinutesPerDay, day);
+    sums.amount[0] += company.units.amountToWholeYuan (amountOfDay);
 }
 
-// Adds a company of which only the close and the total trade of a day are known. The close counts as its price in every minute.
+// Adds a company to the sums of its index or sector, if only its close and its total trade of the day are known.
+// The close counts as its price in every minute, and all trade as that of the opening minute.
 static void addCloseAndTotalTrade (MinuteSums& sums, const BlockMember& company, const PathView& day)
 {
-    addSteadyPrice (sums, company, day[tradingMinutesPerDay - 1].last);
+    const int close = day[tradingMinutesPerDay - 1].last;
+    addSteadyPrice (sums, company, close);
     if (includesOpening (sums))
         addTradeOfDayToOpening (sums, company, day);
 }
@@ -208,33 +233,39 @@ static void addValues (std::array<int64_t, slotsPerMinute>& values, const BlockM
         values[i] += member.valueOfPriceStep * prices[i];
 }
 
-// Adds a company's prices in some minutes, or in the one that still runs: what its shares were worth, and how prices compare with the day before.
+// Adds a company's prices in some minutes to the sums of its index or sector. Each price counts in two ways:
+// as the value of all shares of the company, and compared with the close of the day before.
 static void addPrices (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
+    // `minute` counts from the opening, `i` within `sums`. At the opening, the latest price is that of the day before.
     int minute = sums.firstMinute;
-    int latestPrice = minute == 0 ? company.previousClose : minutes[minute - 1].last;    // minute 0 is the first of the day
+    int latestPrice = minute == 0 ? company.previousClose : minutes[minute - 1].last;
     for (size_t i = 0; i < sums.values.size(); ++i, ++minute)
     {
         const auto prices = pricesEveryThreeSeconds (minutes, minute, latestPrice);
         latestPrice = prices.back();
         addValues (sums.values[i], company, prices);
         sums.relativePricesEveryMinute[i] += relativePrice (latestPrice, company);
-        if (sums.isMinuteStillRunning())                 // then it is the only minute in `sums`
+
+        // A minute that still runs is the only one in `sums`. It is shown as it grows, every three seconds.
+        if (sums.isMinuteStillRunning())
             for (size_t k = 0; k < prices.size(); ++k)
                 sums.relativePricesEveryThreeSeconds[k] += relativePrice (prices[k], company);
     }
 }
 
-// Adds what was traded of a company in each minute, in shares and in yuan.
+// Adds what was traded of a company in each minute to the sums of its index or sector, in yuan and in shares.
 static void addVolumes (MinuteSums& sums, const BlockMember& company, const PathView& minutes)
 {
+    // `minute` counts from the opening, `i` within `sums`.
     int minute = sums.firstMinute;
-    int64_t amountSinceOpening = amountBefore (minute, minutes);
+    int64_t amountSoFar = amountBefore (minute, minutes);
     for (size_t i = 0; i < sums.volume.size(); ++i, ++minute)
     {
-        const auto yuanBefore = company.units.amountToWholeYuan (amountSinceOpening);
-        amountSinceOpening += minutes[minute].amount;
-        sums.amount[i] += company.units.amountToWholeYuan (amountSinceOpening) - yuanBefore;     // if each minute were rounded, errors would add up
+        // Round the total so far to whole yuan, not each minute: otherwise, the errors would add up.
+        const auto yuanBefore = company.units.amountToWholeYuan (amountSoFar);
+        amountSoFar += minutes[minute].amount;
+        sums.amount[i] += company.units.amountToWholeYuan (amountSoFar) - yuanBefore;
         sums.volume[i] += company.units.lotsToShares (minutes[minute].lots);
     }
 }
@@ -243,42 +274,52 @@ static void addVolumes (MinuteSums& sums, const BlockMember& company, const Path
 static int firstMinuteNeeded (const MinuteSums& sums, const BlockMember& company) { return company.isAmountRounded() ? 0 : sums.firstMinute; }
 static int lastMinuteOf (const MinuteSums& sums) { return sums.firstMinute + static_cast<int> (sums.values.size()) - 1; }
 
-// Adds the prices and the trade of one company to those of its index or sector.
+// Adds the prices and the trade of one company to the sums of its index or sector, for each minute in `sums`.
 void BlockDays::addMember (MinuteSums& sums, const BlockMember& company, int day) const
 {
     const auto& share = shareOf (company.share);
     if (! company.traded)
         return addSteadyPrice (sums, company, company.previousClose);
-    if (company.hasOnlyWholeDays)                        // its minutes are made up: only the last price and the total trade are right
+
+    // If only whole days are known, minutes are made up: only their last price and their total trade are true.
+    if (company.hasOnlyWholeDays)
         return addCloseAndTotalTrade (sums, company, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
 
     const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, company), lastMinuteOf (sums));
     addPrices (sums, company, minutes);
+
+    // What was traded in a minute is only added when the minute is over.
     if (sums.needsVolumes())
         addVolumes (sums, company, minutes);
 }
 
-// Adds up the prices and the trade of all members of an index or a sector, minute by minute.
+// Adds up what all companies in a block (index or sector) were worth in each minute, and the trade in their shares.
+// `emptyMinutes` says which minutes are wanted, and has a 0 for each sum.
 MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSums& emptyMinutes) const
 {
     constexpr size_t worthSeveralThreads = 20000;
-    const bool isMuchWork = state.members.size() * emptyMinutes.values.size() > worthSeveralThreads;
-    const auto add = [&] (MinuteSums& minutes, const BlockMember& company) { addMember (minutes, company, day); };
-    return sumUp (state.members, emptyMinutes, add, isMuchWork);
+    const size_t minuteCount = emptyMinutes.values.size();
+    const bool isMuchWork = state.members.size() * minuteCount > worthSeveralThreads;
+    const auto addCompany = [&] (MinuteSums& minutes, const BlockMember& company) { addMember (minutes, company, day); };
+    return sumUp (state.members, emptyMinutes, addCompany, isMuchWork);
 }
 
 static size_t countMinutes (Progress now) { return static_cast<size_t> (now.isMinuteRunning() ? now.minute + 1 : now.minute); }
 
-// How much of a share has been traded in a minute up to now.
-static int64_t amountInMinute (const DayPath& path, int minute, Progress now)
+// How much money has been paid for a share in a minute up to now.
+// It is counted in price steps (mostly 0.01 yuan) times lots (mostly 100 shares).
+// The simulated exchange knows each minute in advance, also the rest of the one that still runs.
+static int64_t amountInMinute (const DayPath& minutes, int minute, Progress now)
 {
     if (minute != now.minute)
-        return path[minute].amount;
+        return minutes[minute].amount;
+
+    // The minute still runs: only those of its three-second slots count that are over.
     SlotTrades trades;
-    path.fillTrades (minute, trades);
+    minutes.fillTrades (minute, trades);
     int64_t amount = 0;
-    for (size_t i = 0; i < static_cast<size_t> (now.threeSecondSlots); ++i)
-        amount += trades[i].amount();
+    for (size_t slot = 0; slot < static_cast<size_t> (now.threeSecondSlots); ++slot)
+        amount += trades[slot].amount();
     return amount;
 }
 
@@ -294,37 +335,44 @@ static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& pa
     }
 }
 
-// Adds what was traded of one share on a day to the minutes of its index or sector, in yuan.
+// Adds the money that was paid for one share in each minute of a day, in yuan, to the minutes of its index or sector.
 void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress now) const
 {
-    const auto bar = findDay (model, share, day);
-    if (! bar.traded)
+    const auto tradeOfDay = findDay (model, share, day);
+    if (! tradeOfDay.traded)
         return;
-    if (model.isFromFile (share))                        // a file has no minutes: the whole day counts in the first one
-        minutes[0] += bar.units.amountToWholeYuan (bar.amount);
+
+    // The prices of some shares come from a file, which has only whole days: the first minute gets all the money.
+    if (model.isFromFile (share))
+        minutes[0] += tradeOfDay.units.amountToWholeYuan (tradeOfDay.amount);
     else
-        addAmountsByMinute (minutes, *shareDays.minutesOfDay (share, bar), bar.units, now);
+        addAmountsByMinute (minutes, *shareDays.minutesOfDay (share, tradeOfDay), tradeOfDay.units, now);
 }
 
-// What has been traded of all members of an index or a sector in each minute of a day up to now, in yuan.
+// How much money has been paid for all shares of an index or a sector in each minute of a day up to now, in yuan.
 std::vector<int64_t> BlockDays::amounts (int indexOrSector, int day, Progress now) const
 {
-    if (now.minute == 0)                                 // the opening auction isn't over
+    // Minute 0 is the opening auction: until it is over, nothing has been traded.
+    if (now.minute == 0)
         return {};
-    const std::vector<int64_t> emptyMinutes (countMinutes (now));
-    const auto add = [&] (std::vector<int64_t>& minutes, int shareNumber) { addAmounts (minutes, shareOf (shareNumber), day, now); };
-    return sumUp (directory.memberShares (indexOrSector), emptyMinutes, add);
+
+    const std::vector<int64_t> zeroInEachMinute (countMinutes (now));
+    const auto addOneShare = [&] (std::vector<int64_t>& minutes, int shareNumber) { addAmounts (minutes, shareOf (shareNumber), day, now); };
+    return sumUp (directory.memberShares (indexOrSector), zeroInEachMinute, addOneShare);
 }
 
-// Finds the money flows of the first minutes of a day, unless they are known.
+// Finds the money flows of an index or a sector in the first minutes of a day, unless `state` has them already.
+// They tell how much money large and small investors have moved into its shares and out of them since the opening.
 void BlockDays::findFlows (State& state, int day, int minuteCount) const
 {
     const auto firstNewMinute = static_cast<int> (state.flows.size());
     if (firstNewMinute >= minuteCount)
         return;
+
+    // Adds up the flows of all companies in the new minutes.
     const std::vector<Flows> zeroInEachNewMinute (static_cast<size_t> (minuteCount - firstNewMinute));
     const auto addCompany = [&] (std::vector<Flows>& minutes, const BlockMember& company) { addFlows (minutes, company, day, firstNewMinute); };
-    const auto newFlows = sumUp (state.members, zeroInEachNewMinute, addCompany);        // begins with these zeros; addCompany adds each member
+    const auto newFlows = sumUp (state.members, zeroInEachNewMinute, addCompany);
     std::ranges::copy (newFlows, std::back_inserter (state.flows));
 }
 
@@ -340,32 +388,41 @@ std::vector<Flows> BlockDays::flowsByMinute (int indexOrSector, int day, int cou
 
 static Flows flowsInYuan (const Flows& flows, const Units& units) { return flowsInYuan (flows, units, std::reduce (flows.begin(), flows.end())); }
 
-// Adds to each minute the money that had flowed into and out of a company since the opening when the minute ended.
-void BlockDays::addFlows (std::vector<Flows>& minutes, const BlockMember& company, int day, int firstMinute) const
+// Adds a company's money flows to `totals`, which has an entry for the end of each minute from `firstMinute` on.
+// They tell how much money large and small investors have moved into its shares and out of them since the opening.
+void BlockDays::addFlows (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
     if (! company.traded || ! share.hasKnownInvestors())
         return;
-    const bool isOneTotalEnough = minutes.size() == 1 || company.hasOnlyWholeDays;       // without known minutes, the day's total counts in each
-    if (! isOneTotalEnough)
-        return addFlowsByMinute (minutes, company, day, firstMinute);
 
-    const Progress end { .minute = firstMinute + static_cast<int> (minutes.size()) };
-    const auto flowsAtEnd = shareDays.snapshot (share, day, end, ShareDays::withFlows).flows;    // or of the whole day, if only that is known
-    addToEach (minutes, flowsInYuan (flowsAtEnd, company.units));
+    // One total is enough for a single minute, and for a company of which only whole days are known.
+    const bool isOneTotalEnough = totals.size() == 1 || company.hasOnlyWholeDays;
+    if (! isOneTotalEnough)
+        return addFlowsByMinute (totals, company, day, firstMinute);
+
+    // If only whole days are known, this is the total of the day, and counts in every minute.
+    const Progress endOfLastMinute { .minute = firstMinute + static_cast<int> (totals.size()) };
+    const auto flowsAtEnd = shareDays.snapshot (share, day, endOfLastMinute, ShareDays::withFlows).flows;
+    addToEach (totals, flowsInYuan (flowsAtEnd, company.units));
 }
 
-// Simulates the money flows of a company since the opening, and adds their total at the end of each minute from `firstMinute` on.
+// Adds a company's money flows to `totals`, which has an entry for the end of each minute from `firstMinute` on.
+// They tell how much money large and small investors have moved into its shares and out of them since the opening.
 void BlockDays::addFlowsByMinute (std::vector<Flows>& totals, const BlockMember& company, int day, int firstMinute) const
 {
     const auto& share = shareOf (company.share);
     const int lastMinute = firstMinute + static_cast<int> (totals.size()) - 1;
     const auto& minutes = minutesOf (share, day, 0, lastMinute);
-    auto flowsSinceOpening = shareDays.flowCounterAtOpening (share, shareDays.facts (share, day).bar);   // splits the day's totals into minutes
+
+    // Only the flows of the whole day are known. This counter makes up how they are spread over the minutes.
+    auto flowsSinceOpening = shareDays.flowCounterAtOpening (share, shareDays.facts (share, day).bar);
     for (int minute = 0; minute <= lastMinute; ++minute)
     {
         flowsSinceOpening.addMinute (minutes[minute], minutes.firstPriceOf (minute), shareDays.randomBitsOfFlows (share, day, minute));
-        if (minute >= firstMinute)                       // `totals` begins with this minute
+
+        // Earlier minutes are only needed by the counter.
+        if (minute >= firstMinute)
             totals[static_cast<size_t> (minute - firstMinute)] += flowsInYuan (flowsSinceOpening.soFar(), company.units);
     }
 }
@@ -401,12 +458,15 @@ BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t i) cons
     return minute;
 }
 
-// The first minutes of an index or a sector on a day. `state` keeps those of this day that have been computed before.
+// The points of a block (an index or a sector), and the trade in its shares, in each of the first minutes of a day.
+// Points follow what all its companies are worth together. `state` keeps the minutes that have been computed before.
 std::vector<BlockMinute> BlockDays::firstMinutes (State& state, int day, int count) const
 {
-    const int firstMissing = static_cast<int> (state.minutes.size()), missingCount = count - firstMissing;
+    const int firstMissing = static_cast<int> (state.minutes.size());
+    const int missingCount = count - firstMissing;
     if (missingCount > 0)
     {
+        // Adds up all companies in the missing minutes, and makes points of the sums.
         const auto sums = sumUpMinutes (state, day, MinuteSums (firstMissing, static_cast<size_t> (missingCount)));
         for (size_t i = 0; i < sums.values.size(); ++i)
             state.minutes.push_back (state.makeMinute (sums, i));
@@ -414,18 +474,24 @@ std::vector<BlockMinute> BlockDays::firstMinutes (State& state, int day, int cou
     return { state.minutes.begin(), state.minutes.begin() + count };
 }
 
-// The points of an index or a sector in the minute that still runs, up to now, also as if all its companies had the same weight.
+// The latest, highest and lowest points of a block (an index or a sector) in the minute that still runs, up to now.
+// Points follow what all its companies are worth together.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
+    // Simulates the whole minute at once, because later calls need more of it.
     if (state.simulatedMinute != now.minute)
     {
-        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));   // the whole minute: later calls need more of it
+        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
         state.simulatedMinute = now.minute;
     }
-    const auto priceCountSoFar = static_cast<size_t> (now.threeSecondSlots);
-    const auto valuesSoFar = std::span (state.simulatedSums.values.front()).first (priceCountSoFar);     // `values` has only this minute
+
+    // `values` has a list for each minute, here only one: what the companies are worth after each three seconds.
+    const auto slotsSoFar = static_cast<size_t> (now.threeSecondSlots);
+    const auto valuesSoFar = std::span (state.simulatedSums.values.front()).first (slotsSoFar);
     auto points = state.pointsInMinute (valuesSoFar);
-    points.equalWeightLast = state.equalWeightPoints (state.simulatedSums.relativePricesEveryThreeSeconds[priceCountSoFar - 1]);
+
+    // The latest points as if all companies had the same weight: from prices relative to those of the day before.
+    points.equalWeightLast = state.equalWeightPoints (state.simulatedSums.relativePricesEveryThreeSeconds[slotsSoFar - 1]);
     return points;
 }
 
@@ -501,13 +567,17 @@ static void takeDay (BlockSnapshot& snapshot, const DayBar& bar)
     snapshot.amount = bar.units.amountToWholeYuan (bar.amount);
 }
 
-// The points with which an index closed some days before the last one of `bars`, or 0 if there are too few bars.
-static int closeBefore (const std::vector<DayBar>& bars, size_t days)
+// The points with which an index or a sector closed, in hundredths, `daysBefore` days before the last of `bars`.
+// Each bar has the prices of one day. If there are too few of them, the result is 0.
+static int closeBefore (const std::vector<DayBar>& bars, size_t daysBefore)
 {
-    if (days >= bars.size())
+    if (daysBefore >= bars.size())
         return 0;
-    const auto& bar = bars[bars.size() - 1 - days];
-    return pointsOf (bar, bar.close);                    // the bar also tells in which steps its prices are counted
+    const size_t lastDay = bars.size() - 1;
+    const auto& bar = bars[lastDay - daysBefore];
+
+    // Prices are counted in steps, whose size is known to `bar`.
+    return pointsOf (bar, bar.close);
 }
 
 // How much is usually traded in a minute: the average of up to five days before the last one of `bars`.
@@ -523,16 +593,24 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// Replaces the points and the trade of an index by those of the latest day in a file.
+// Replaces the points and the trade of an index or a sector by those of the latest day in a file.
+// `bars` has an entry for each day of the file. All else in `snapshot` still comes from the simulated companies.
 static void replaceByLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
     if (bars.empty())
         return;
+
+    // Days in a file are always over.
+    const auto& latestDay = bars.back();
     snapshot.opened = snapshot.isFromFile = true;
-    snapshot.lastTime = midnightOf (bars.back().day) + clock_times::close;
-    takeDay (snapshot, bars.back());                     // sets the volume of the day, too: no part of it may be larger
+    snapshot.lastTime = midnightOf (latestDay.day) + clock_times::close;
+    takeDay (snapshot, latestDay);
+
+    // These two are simulated, and parts of the day's volume: they mustn't be larger than the volume from the file.
     snapshot.bought = std::min (snapshot.bought, snapshot.volume);
     snapshot.lastVolume = std::min (snapshot.lastVolume, snapshot.volume);
+
+    // Figures of the days before, for comparison.
     snapshot.close3Days = closeBefore (bars, 3);
     snapshot.close5Days = closeBefore (bars, 5);
     snapshot.usualVolumePerMinute = usualVolumePerMinute (bars);
@@ -571,15 +649,22 @@ static void addChange (MemberSums& sums, int number, int price, int previousClos
     }
 }
 
-// Adds what has been traded of a share today: numbers of shares, and amounts in yuan.
+// Adds today's trade in one share to that of its block (an index or a sector).
+// `today` counts lots (packets of shares) and price steps: `units` turns them into single shares and yuan.
 static void addTrades (BlockSnapshot& sum, const Share& share, const Units& units, const ShareSnapshot& today)
 {
     sum.volume += units.lotsToShares (today.lots);
     sum.amount += units.amountToWholeYuan (today.amount);
-    sum.lastVolume += units.lotsToShares (today.lastLots);           // of the latest trade
-    sum.bought += units.lotsToShares (today.bought);     // by buyers who accepted a seller's price
+
+    // The size of the latest trade.
+    sum.lastVolume += units.lotsToShares (today.lastLots);
+
+    // What was bought by people who accepted a seller's price.
+    sum.bought += units.lotsToShares (today.bought);
+
+    // How much money large and small investors moved into the share and out of it.
     if (share.hasKnownInvestors())
-        sum.flows += flowsInYuan (today, units);         // the money of large and of small investors
+        sum.flows += flowsInYuan (today, units);
 }
 
 // When the latest three seconds of trade ended.
@@ -602,16 +687,24 @@ BlockSnapshot BlockDays::sumUpMembers (int indexOrSector, int day, Progress now,
     return sums.snapshot;
 }
 
-// Adds a company to its index or sector: its value and its profit, and what has been traded of its shares by one moment of a day.
+// Adds a company to the sums of its index or sector: its value, its profit, and the trade in its shares up to now.
+// The points of the index or sector are later computed from the value of all its companies.
 void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned wantedFigures) const
 {
+    // This call also fills in `company`: what stays the same all day.
     DayFacts company;
-    auto trade = shareDays.snapshot (share, day, now, wantedFigures, &company);          // also fills in `company`
+    auto trade = shareDays.snapshot (share, day, now, wantedFigures, &company);
+
+    // Before its shares can be traded, a company doesn't count.
     if (! isListed (company))
         return;
+
+    // The value counts even if nothing was traded today: then the shares still have yesterday's price.
     fillMissingPrices (trade, company);
-    addMarketValues (sums, company, trade);              // setPoints() later turns these values into the points of the index or sector
+    addMarketValues (sums, company, trade);
     addSizeProfitAndUsualTrade (sums.snapshot, company, trade.last);
+
+    // All else is about today's trade.
     if (! trade.opened)
         return;
     sums.snapshot.opened = true;
@@ -619,29 +712,41 @@ void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progres
     addChange (sums, share.number, trade.last, company.bar.previousClose);
 }
 
-// Prepares an index or a sector for a day. If it has many members, several threads simulate their trade, which is kept for later calls.
+// Prepares an index or a sector for a day, before the trade of its companies is added up.
+// Simulating this trade takes long if there are many companies: then several threads do it in advance.
 void BlockDays::prepareDay (int indexOrSector, int day, Progress now, unsigned wantedFigures) const
 {
     auto& state = states[indexOrSector];
-    const auto& members = directory.memberShares (indexOrSector);
+    const auto& companies = directory.memberShares (indexOrSector);
+
+    // The day is noted before the work begins, so that no other thread does the same.
+    const int latestPreparedDay = state.preparedDay.exchange (day);
+
+    // The snapshots aren't used here, but `shareDays` keeps what it has simulated for them.
     constexpr size_t worthSeveralThreads = 500;
-    const int latestPreparedDay = state.preparedDay.exchange (day);      // set at once, so that no other thread does the same work
-    if (day != latestPreparedDay && members.size() > worthSeveralThreads)
-        parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, wantedFigures); });    // only fills a cache
+    if (day != latestPreparedDay && companies.size() > worthSeveralThreads)
+        parallelFor (companies.size(), [&] (size_t i) { shareDays.snapshot (shareOf (companies[i]), day, now, wantedFigures); });
+
+    // Finds out which companies count on this day, and the points of the days before, unless that has been done.
     std::lock_guard lock (state.mutex);
-    beginDay (state, indexOrSector, day);                // returns at once if nothing has changed
+    beginDay (state, indexOrSector, day);
 }
 
 static bool includes (unsigned figures, unsigned wanted) { return (figures & wanted) == wanted; }
 
-// The latest snapshot of an index or a sector, if it shows all that is asked for; otherwise null.
+// The latest snapshot of an index or a sector, which is kept because others often ask for the same moment.
+// Null if it is of another moment or lacks something that is wanted: then a new one must be made.
 std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int indexOrSector, int day, Progress now, unsigned wanted, bool withHighAndLow) const
 {
     auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
     const auto& latest = state.latest;
+
+    // A trade that a user has entered by hand also makes it outdated.
     if (! isUpToDate (state, day) || latest.progress != now)
         return nullptr;
+
+    // The day's highest and lowest points take long to find, so not every snapshot has them.
     if (withHighAndLow && ! latest.hasHighAndLow)
         return nullptr;
     return includes (latest.figures, wanted) ? latest.snapshot : nullptr;
@@ -665,24 +770,33 @@ void BlockDays::setPoints (MemberSums& members, int indexOrSector) const
     snapshot.fiveMinutesAgo = state.pointsOf (members.valueFiveMinutesAgo);
 }
 
-// Adds up what the members of an index or a sector do at one moment of a day. An index from a file has no minutes: its whole day counts.
+// Finds the points of an index or a sector at one moment of a day, and the trade in its shares.
+// Both follow from its companies, unless a file gives its days.
 BlockSnapshot BlockDays::makeSnapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const
 {
     prepareDay (indexOrSector, day, now, wantedFigures);
     auto snapshot = sumUpMembers (indexOrSector, day, now, wantedFigures);
+
+    // The day's highest and lowest points need a look at every minute, which takes long.
     if (withHighAndLow && snapshot.opened)
         findHighAndLow (snapshot, minutes (indexOrSector, day, now));
+
+    // A file has only whole days: the latest one up to `day` counts, whatever time it is.
+    constexpr int firstDayOfAll = 0;
     if (const auto* file = fixedBarsOf (indexOrSector))
-        replaceByLatestDay (snapshot, barsOfIndex (*file, 0, day));       // all bars from the first day, number 0, to this one
+        replaceByLatestDay (snapshot, barsOfIndex (*file, firstDayOfAll, day));
     return snapshot;
 }
 
-// What an index or a sector does at one moment of a day. The latest answer is kept for others who ask.
+// The points of an index or a sector at one moment of a day, and the trade in its shares.
+// The latest answer is kept, because others often ask for the same moment.
 std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int indexOrSector, int day, Progress now, unsigned wantedFigures, bool withHighAndLow) const
 {
     if (auto kept = keptSnapshot (indexOrSector, day, now, wantedFigures, withHighAndLow))
         return kept;
     const auto snapshot = std::make_shared<const BlockSnapshot> (makeSnapshot (indexOrSector, day, now, wantedFigures, withHighAndLow));
+
+    // The lock is taken only now, because makeSnapshot() needs it, too.
     auto& state = states[indexOrSector];
     std::lock_guard lock (state.mutex);
     state.latest = { .snapshot = snapshot, .progress = now, .figures = wantedFigures, .hasHighAndLow = withHighAndLow };

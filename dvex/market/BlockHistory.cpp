@@ -94,14 +94,18 @@ struct DailySums
     }
 };
 
-// Gives a share a bar for each day from `first` to `last`. On days that had none, its price stays the same.
+// Gives a share a bar (the prices and the trade of one day) for each day from `first` to `last`.
+// On days that `bars` lacks, nothing was traded, and the price stays the same.
 static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first, int last)
 {
+    // Finds the price before `first`. If no bar is that old, it is the price with which the oldest one begins.
     const auto firstBar = bars.empty() ? DayBar() : bars.front();
-    int latestPrice = firstBar.previousClose;            // on the days before its first bar, a share has the price with which that bar begins
+    int latestPrice = firstBar.previousClose;
     auto nextBar = bars.begin();
     for (; nextBar != bars.end() && nextBar->day < first; ++nextBar)
         latestPrice = nextBar->lastPrice();
+
+    // Takes the bars that there are, and adds one without trade for each missing day.
     std::vector<DayBar> days;
     for (int day = first; day <= last; ++day)
     {
@@ -109,22 +113,28 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
             days.push_back (*nextBar++);
         else
             days.push_back ({ .day = day, .traded = false, .units = firstBar.units, .previousClose = latestPrice });
-        latestPrice = days.back().lastPrice();           // the same as before if nothing was traded
+        latestPrice = days.back().lastPrice();
     }
     return days;
 }
 
 static auto allBarsInFile (const DailyModel& m, const Share& s, int presentDay) { return m.days (s, 0, std::max (presentDay, m.listedDay (s))); }
 
-// The bars of a share for each day from `first` to `last`. Until it is listed, it has the price with which its first day began.
+// The bars of a share (the prices and the trade of one day each) for all days from `first` to `last`.
+// Its index or sector needs a price on each day. Until the share is listed (can be traded), its first price counts.
 static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                          DailyModel::Content content = DailyModel::Content::wholeBars)
 {
+    // A file may lack some days.
     if (model.isFromFile (share))
         return fillGaps (allBarsInFile (model, share, presentDay), first, last);
-    const int listedDay = model.listedDay (share), lastNeededDay = std::max (last, listedDay);   // the bar of `listedDay` tells the price before it
+
+    const int listedDay = model.listedDay (share);
     if (listedDay <= first)
         return model.days (share, first, last, content);
+
+    // The bar of `listedDay` tells the first price, so it is needed even if that day comes after `last`.
+    const int lastNeededDay = std::max (last, listedDay);
     return fillGaps (model.days (share, first, lastNeededDay, content), first, last);
 }
 
@@ -138,30 +148,44 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
     return counts;
 }
 
-// Adds a company's value and trade on each day. Dividends are averaged over all companies: `weight` is this one's part in the average.
+// Adds what a company was worth on each day, and the trade in its shares, to the sums of its index or sector.
+// Dividends are averaged over all companies: `weight` is this one's part in the average.
 static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double weight, int presentDay, DailyModel::Content content)
 {
     const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
-    const auto [shareCountFactor, earlierDividends] = model.capitalChange (share, sums.firstDay - 1);    // since the beginning of 2024
+
+    // New shares and dividends between the beginning of 2024 and the first of these days.
+    const auto [shareCountFactor, earlierDividends] = model.capitalChange (share, sums.firstDay - 1);
     sums.earlierDividends += weight * earlierDividends;
+
+    // `yield` is the dividend as a part of the share's price.
     for (const auto& dividend : dividends)
         sums.on (dividend.day).dividends += weight * dividend.yield;
+
+    // Each bar has the prices and the trade of one day.
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
-    const double earlierShareCount = share.circulatingShares * shareCountFactor;         // `circulatingShares`: when 2024 began
-    const auto shareCounts = countShares (earlierShareCount, dividends, sums.firstDay, bars.size());     // some dividends are paid in new shares
+
+    // `circulatingShares` counts the shares at the beginning of 2024. Some dividends are paid in new ones.
+    const double earlierShareCount = share.circulatingShares * shareCountFactor;
+    const auto shareCounts = countShares (earlierShareCount, dividends, sums.firstDay, bars.size());
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
+
+        // If only closing prices are wanted, the bars have no trade.
         if (content == DailyModel::Content::wholeBars && bars[i].traded)
             sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
 }
 
-// Adds up what the companies of an index or a sector were worth on each day and what was traded of their shares, and averages their dividends.
+// Adds up what the companies of an index or a sector were worth on each day, and the trade in their shares.
+// Their dividends are averaged: the larger a company is, the more its dividends count.
 DailySums BlockDays::sumUpDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const
 {
     const double valueOfAll = usualValueOf (indexOrSector);
     const auto& companies = directory.memberShares (indexOrSector);
+
+    // Several threads share the work, in groups that are the same on all computers: so all round the sums alike.
     const size_t groupCount = companies.size() / companiesPerGroup + 1;
     DailySums total (first, last);
     std::vector sumsOfGroups (groupCount, total);
@@ -173,6 +197,7 @@ DailySums BlockDays::sumUpDays (int indexOrSector, int first, int last, int pres
             addCompany (sumsOfGroups[group], model, shareOf (company), dividendWeight, presentDay, content);
         }
     });
+
     for (const auto& sums : sumsOfGroups)
         total += sums;
     return total;
@@ -198,22 +223,29 @@ void BlockDays::makeUpHighsAndLows (std::vector<BlockDay>& days, int indexOrSect
     }
 }
 
-// Sets for each day how many points one yuan of the companies' value makes. Each dividend lowers this value, but must not lower the points.
+// Sets for each day how many points of an index or a sector one yuan of its companies' value makes.
+// A dividend lowers this value, but must not lower the points: after it, each yuan makes more of them.
 static void setPointsPerYuan (DailySums& sums, double startingPointsPerYuan)
 {
-    double dividendsSoFar = sums.earlierDividends;       // since 2024 began, as a part of the companies' value
-    for (auto& sum : sums.days)
+    // Counted since the beginning of 2024, as a part of the companies' value: 0.02 is 2 percent.
+    double dividendsSoFar = sums.earlierDividends;
+    for (auto& day : sums.days)
     {
-        dividendsSoFar += sum.dividends;
-        sum.pointsPerYuan = startingPointsPerYuan * dividendFactor (dividendsSoFar);     // the factor is about 1.02 after dividends of 2 percent
+        dividendsSoFar += day.dividends;
+        day.pointsPerYuan = startingPointsPerYuan * dividendFactor (dividendsSoFar);
     }
 }
 
-// Makes a day of an index or a sector from what its companies were worth, and what was traded of their shares.
+// Makes a day of a block (an index or a sector) from what its companies were worth, and from the trade in their shares.
+// Its highest and lowest points and the close of the day before are filled in later.
 static BlockDay makeDay (int day, const DaySum& sum, int presentDay)
 {
-    const int open = inHundredths (sum.valueAtOpen * sum.pointsPerYuan), close = inHundredths (sum.valueAtClose * sum.pointsPerYuan);
+    // Points are counted in hundredths, and the volume in lots of 100 shares.
+    const int open = inHundredths (sum.valueAtOpen * sum.pointsPerYuan);
+    const int close = inHundredths (sum.valueAtClose * sum.pointsPerYuan);
     const DayBar bar { .day = day, .traded = sum.volume > 0, .open = open, .close = close, .lots = sum.volume / sharesPerLot, .amount = sum.amount };
+
+    // `flows` tell how much money large and small investors moved. They are only known of the latest days.
     return { .bar = bar, .flows = sum.flows, .hasFlows = areFlowsKnown (day, presentDay) };
 }
 
@@ -228,16 +260,21 @@ static void setPreviousCloses (std::vector<BlockDay>& days)
     }
 }
 
-// Makes the daily bars of an index or a sector from what its companies were worth.
+// Makes the days of an index or a sector, as charts show them: its points follow what its companies are worth together.
 std::vector<BlockDay> BlockDays::makeDays (int indexOrSector, int first, int last, int presentDay, DailyModel::Content content) const
 {
     auto sums = sumUpDays (indexOrSector, first, last, presentDay, content);
+
+    // Dividends lower what the companies are worth, but not the points: after each, one yuan makes more of them.
     const double startingPointsPerYuan = startingPoints (indexOrSector) / usualValueOf (indexOrSector);
-    setPointsPerYuan (sums, startingPointsPerYuan);      // more points after each dividend, as the companies are then worth less
+    setPointsPerYuan (sums, startingPointsPerYuan);
+
     std::vector<BlockDay> days;
     for (int day = first; day <= last; ++day)
         days.push_back (makeDay (day, sums.on (day), presentDay));
     setPreviousCloses (days);
+
+    // The real highest and lowest points take long to find: completeDays() does so where they are needed.
     makeUpHighsAndLows (days, indexOrSector);
     return days;
 }
@@ -283,15 +320,19 @@ struct MinuteValue
     }
 };
 
-// Adds a company's value at the end of each minute, and the lowest and highest possible during it. Each minute begins at the price of the one before.
+// Adds what a company is worth at the end of each minute of a day, and the lowest and highest value during the minute.
+// The sums of these are only `possible` limits: not all companies reach their lowest price at the same moment.
 void addValuesOf (std::vector<MinuteValue>& values, const CompanyDay& company)
 {
     int priceBefore = company.previousClose;
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
     {
+        // Without trade, the price stays the same.
         Minute prices { .last = priceBefore, .high = priceBefore, .low = priceBefore };
         if (company.tradedIn (minute))
             prices = (*company.minutes)[minute];
+
+        // Until its first trade, a minute has the price of the one before.
         auto& value = values[static_cast<size_t> (minute)];
         value.atEnd += company.valueAt (prices.last);
         value.lowestPossible += company.valueAt (std::min (priceBefore, prices.low));
@@ -324,58 +365,75 @@ struct ValueRange
     }
 };
 
-// The lowest and the highest value that all companies together reached on a day.
+// The lowest and the highest value that all companies of an index or a sector together reached on a day.
 ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 {
+    // Adds up for each minute the value at its end, and the limits between which the value stayed until then.
     const bool isMuchWork = needsSeveralThreads (companies.size() * tradingMinutesPerDay);
-    const auto values = sumUp (companies, std::vector<MinuteValue> (tradingMinutesPerDay), addValuesOf, isMuchWork);     // begins with zeros
-    ValueRange range { values.front().atEnd, values.front().atEnd };
-    for (const auto& value : values)
-        range.include (value.atEnd);
-    for (int minute = firstMinuteAfterAuction; minute < tradingMinutesPerDay; ++minute)          // the first minute, an auction, has only one price
-        if (range.mayBeWidenedBy (values[static_cast<size_t> (minute)]))         // other minutes needn't be looked at more closely
+    const auto minutes = sumUp (companies, std::vector<MinuteValue> (tradingMinutesPerDay), addValuesOf, isMuchWork);
+    ValueRange range { minutes.front().atEnd, minutes.front().atEnd };
+    for (const auto& minute : minutes)
+        range.include (minute.atEnd);
+
+    // Only minutes whose limits lie outside the range so far can widen it: they are looked at every three seconds.
+    // The first minute, an auction, has a single price.
+    for (int minute = firstMinuteAfterAuction; minute < tradingMinutesPerDay; ++minute)
+        if (range.mayBeWidenedBy (minutes[static_cast<size_t> (minute)]))
             for (const int64_t value : valuesDuring (minute, companies))
                 range.include (value);
     return range;
 }
 } // namespace
 
-// Finds a company's prices on a day, as known on `presentDay`, and its dividends. `weight` is the company's part in an average of dividends.
+// Finds a company's prices in each minute of a day, as known on `presentDay`, and the dividends that it has paid.
+// Dividends are averaged over all companies of an index or a sector: `weight` is this one's part in the average.
 static CompanyDay findCompanyDay (const DailyModel& model, const ShareDays& shareDays, const Share& share, double weight, int day, int presentDay)
 {
-    const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();         // from `day` to `day`: only one
+    // From `day` to `day`, there is only one bar: the prices and the trade of that day.
+    const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
+
+    // `circulatingShares` counts the shares at the beginning of 2024. Some dividends are paid in new ones.
     const auto changeSince2024 = model.capitalChange (share, day);
-    const double shareCount = std::floor (share.circulatingShares * changeSince2024.shareFactor);        // `circulatingShares`: when 2024 began
-    const auto valueOfPriceStep = valuePerPriceStep (shareCount, bar.units);     // what all shares gain if the price rises by its smallest step
-    return { shareDays.minutesOfDay (share, bar), valueOfPriceStep, bar.previousClose, weight * changeSince2024.dividends };
+    const double shareCount = std::floor (share.circulatingShares * changeSince2024.shareFactor);
+
+    // By how much all its shares together gain if their price rises by the smallest step.
+    const auto valueOfPriceStep = valuePerPriceStep (shareCount, bar.units);
+    return { .minutes = shareDays.minutesOfDay (share, bar), .valueOfPriceStep = valueOfPriceStep, .previousClose = bar.previousClose,
+             .dividends = weight * changeSince2024.dividends };
 }
 
-// Finds how the shares of each company in an index or a sector were traded on a day, as known on `presentDay`.
+// Finds the prices of each company in an index or a sector in all minutes of a day, as known on `presentDay`.
 std::vector<CompanyDay> BlockDays::findCompanyDays (int indexOrSector, int day, int presentDay) const
 {
-    const auto& numbers = directory.memberShares (indexOrSector);
+    const auto& shareNumbers = directory.memberShares (indexOrSector);
     const double valueOfAll = usualValueOf (indexOrSector);
-    std::vector<CompanyDay> companies (numbers.size());
-    parallelFor (numbers.size(), [&] (size_t i)
+    std::vector<CompanyDay> companies (shareNumbers.size());
+    parallelFor (shareNumbers.size(), [&] (size_t i)
     {
-        const auto& share = shareOf (numbers[i]);
-        const double weight = share.usualValue() / valueOfAll;
-        companies[i] = findCompanyDay (model, shareDays, share, weight, day, presentDay);
+        // The larger a company is, the more its dividends count in the average of all.
+        const auto& share = shareOf (shareNumbers[i]);
+        const double dividendWeight = share.usualValue() / valueOfAll;
+        companies[i] = findCompanyDay (model, shareDays, share, dividendWeight, day, presentDay);
     });
     return companies;
 }
 
-// Finds exactly how high and how low an index or a sector went on a day, from its companies' prices as known on `presentDay`.
+// Finds exactly how high and how low the points of an index or a sector went on a day.
+// They follow what its companies were worth together in the course of the day.
 void BlockDays::findExactHighAndLow (DayBar& bar, int indexOrSector, int presentDay) const
 {
     const auto companies = findCompanyDays (indexOrSector, bar.day, presentDay);
     const auto values = findValueRange (companies);
-    double dividendsSoFar = 0;                           // paid since 2024 began. Dividends lower the companies' value, but must not lower the points
+
+    // Dividends lower what companies are worth, but not the points: after them, the same value makes more points.
+    double dividendsSoFar = 0;
     for (const auto& company : companies)
         dividendsSoFar += company.dividends;
-    const double pointsForValue = pointsPerValue (indexOrSector, dividendsSoFar);        // the more dividends, the more points for the same value
+    const double pointsForValue = pointsPerValue (indexOrSector, dividendsSoFar);
     const int highest = roundHalfUp (static_cast<double> (values.highest) * pointsForValue);
     const int lowest = roundHalfUp (static_cast<double> (values.lowest) * pointsForValue);
+
+    // The first and the last points of the day were computed in another way, and may lie a little outside.
     bar.high = std::max ({ highest, bar.open, bar.close });
     bar.low = std::min ({ lowest, bar.open, bar.close });
 }
@@ -429,38 +487,50 @@ static void addValuesOfDay (const ShareDays& shareDays, const Share& share, doub
         values[m] += shareCount * priceStep * pricesInSteps[m];
 }
 
-// The number of a company's shares on each day from `first` to `last`. It only changes with a dividend, which may be paid in new shares.
+// The number of a company's shares on each day from `first` to `last`.
+// It only changes with a dividend (`exRights`), which may be paid in new shares.
 static std::vector<double> findShareCounts (const DailyModel& model, const Share& share, int first, int last)
 {
     std::vector<double> counts (static_cast<size_t> (last - first + 1), model.circulatingShares (share, first));
+
+    // The new number counts from the day of the dividend on.
     for (const auto& dividend : model.exRights (share, first, last))
         std::fill (counts.begin() + (dividend.day - first), counts.end(), model.circulatingShares (share, dividend.day));
     return counts;
 }
 
-// Adds a company's value in each minute, as known on `presentDay`, to `sums`, which has an entry for each day from `firstDay` on.
+// Adds what a company was worth in each minute to `sums`, which has an entry for each day from `firstDay` on.
+// The points of its index or sector are estimated from these sums.
 void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& sums) const
 {
     const int lastDay = firstDay + static_cast<int> (sums.size()) - 1;
     const auto bars = barsOfEachDay (model, share, firstDay, lastDay, presentDay);
     const auto shareCounts = findShareCounts (model, share, firstDay, lastDay);
+
+    // A bar has only the prices of a whole day: `shareDays` knows those of each minute.
     for (size_t i = 0; i < bars.size(); ++i)
-        addValuesOfDay (shareDays, share, shareCounts[i], bars[i], sums[i]);     // `shareDays` knows the price in each minute
+        addValuesOfDay (shareDays, share, shareCounts[i], bars[i], sums[i]);
 }
 
 static std::span<BlockDay> fromFirstIncomplete (std::span<BlockDay> d) { return { std::ranges::find (d, false, &BlockDay::isComplete), d.end() }; }
 
-// Estimates how high and how low an index or a sector went on each day, beginning with the first incomplete one.
+// Estimates how high and how low the points of an index or a sector went on each day.
+// They follow what its companies are worth: to save time, only the `companyCount` largest ones are looked at.
 void BlockDays::estimateHighsAndLows (std::span<BlockDay> days, int indexOrSector, size_t companyCount, int presentDay) const
 {
+    // A day is complete if this has been done.
     const auto daysToEstimate = fromFirstIncomplete (days);
     if (daysToEstimate.empty())
         return;
     const auto companies = largestCompanies (indexOrSector, companyCount);
     const int firstDay = daysToEstimate.front().bar.day;
-    const std::vector<MinuteValues> zeroOnEachDay (daysToEstimate.size());       // the values of all companies are added to this, minute by minute
+
+    // Adds up what these companies were worth in each minute of each day.
+    const std::vector<MinuteValues> zeroOnEachDay (daysToEstimate.size());
     const auto addCompany = [&] (std::vector<MinuteValues>& sums, int company) { addValuesByMinute (shareOf (company), firstDay, presentDay, sums); };
-    const auto valuesOnEachDay = sumUp (companies, zeroOnEachDay, addCompany, needsSeveralThreads (companies.size() * daysToEstimate.size()));
+    const bool isMuchWork = needsSeveralThreads (companies.size() * daysToEstimate.size());
+    const auto valuesOnEachDay = sumUp (companies, zeroOnEachDay, addCompany, isMuchWork);
+
     for (size_t i = 0; i < daysToEstimate.size(); ++i)
         estimateHighAndLow (daysToEstimate[i].bar, valuesOnEachDay[i]);
 }
@@ -473,18 +543,26 @@ static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> 
     return { begin, std::ranges::lower_bound (begin, days.end(), end, {}, numberOf) };
 }
 
-// Finds how high and how low an index or a sector went: on old days by its largest companies, on newer ones by all, on the newest exactly.
+// Finds how high and how low the points of an index or a sector went on each day, unless that has been done.
+// This takes long, so it is only exact on the newest days: the older a day is, the more roughly it is estimated.
 void BlockDays::completeDays (std::span<BlockDay> days, int indexOrSector, int presentDay) const
 {
-    const size_t numAllCompanies = directory.memberShares (indexOrSector).size();        // many companies take long: then only a few days are exact
-    const int firstOldDay = presentDay - numEstimatedDays, firstNewerDay = presentDay - numRecentDays (numAllCompanies);
+    // The more companies there are, the fewer days are exact.
+    const size_t numAllCompanies = directory.memberShares (indexOrSector).size();
+    const int firstOldDay = presentDay - numEstimatedDays;
+    const int firstNewerDay = presentDay - numRecentDays (numAllCompanies);
     const int firstNewestDay = presentDay - numExactDays (numAllCompanies);
+
+    // Old days are estimated from the largest companies, newer ones from all.
     estimateHighsAndLows (daysBetween (firstOldDay, firstNewerDay, days), indexOrSector, numLargestCompanies, presentDay);
     estimateHighsAndLows (daysBetween (firstNewerDay, firstNewestDay, days), indexOrSector, numAllCompanies, presentDay);
+
     for (auto& day : daysBetween (firstNewestDay, presentDay, days))
         if (day.bar.traded && ! day.isComplete)
             findExactHighAndLow (day.bar, indexOrSector, presentDay);
-    for (auto& day : days)                               // also those before `firstOldDay`, which keep made-up highs and lows
+
+    // So that this isn't done again. Days before `firstOldDay` keep the highs and lows that were made up at first.
+    for (auto& day : days)
         day.isComplete = true;
 }
 
@@ -500,64 +578,86 @@ void BlockDays::makeHistory (State& state, int indexOrSector, int first, int pre
     state.historyVersion = { presentDay, shareDays.manualTradeCount() };
 }
 
-// Adds earlier days to the history of an index or a sector: those from `first` on, but at least 20.
+// Adds earlier days to the history that is kept of an index or a sector: those from `first` on, but at least 20.
+// Otherwise this would be necessary again for each single day.
 void BlockDays::extendHistory (State& state, int indexOrSector, int first, int presentDay) const
 {
     const int oldestDay = state.history.front().bar.day;
     const int twentyDaysEarlier = std::max (earliestDay, oldestDay - 20);
     const auto newDays = makeDays (indexOrSector, std::min (first, twentyDaysEarlier), oldestDay - 1, presentDay);
     state.history.insert (state.history.begin(), newDays.begin(), newDays.end());
+
+    // The day that was the oldest so far now has a day before it, whose close it must know.
     setPreviousCloses (state.history);
 }
 
-// The daily bars of an index or a sector from `first` to yesterday. They are made again on the next day, and after a user's trade.
+// The days of an index or a sector from `first` to yesterday, each with its open, high, low and close (its "bar").
+// They are kept in `state` until a new day begins, or somebody makes a trade by hand (a manual one) on the exchange.
 std::vector<BlockDay> BlockDays::historyFrom (State& state, int indexOrSector, int first, int presentDay) const
 {
     std::lock_guard lock (state.historyMutex);
-    const int dayBefore = std::max (earliestDay, first - 1);             // needed for the bar of `first`, which includes the close before
-    if (! state.hasHistory ({ presentDay, shareDays.manualTradeCount() }))       // there is none, or a new day or a user's trade has made it outdated
+
+    // The bar of `first` also tells how the day before closed.
+    const int dayBefore = std::max (earliestDay, first - 1);
+
+    // Makes the whole history if it is missing or outdated, or else only the earlier days that it lacks.
+    if (! state.hasHistory ({ presentDay, shareDays.manualTradeCount() }))
         makeHistory (state, indexOrSector, dayBefore, presentDay);
     else if (state.history.front().bar.day > dayBefore)
         extendHistory (state, indexOrSector, dayBefore, presentDay);
+
+    // Returns a copy, as other threads may change the history later.
     const auto daysUntilYesterday = daysBetween (first, presentDay, state.history);
     return { daysUntilYesterday.begin(), daysUntilYesterday.end() };
 }
 
-// The daily bars of an index or a sector from `first` to yesterday. Finds the highest and lowest points of `exactDays`, and keeps them in `state`.
+// The days of an index or a sector from `first` to yesterday. The highest and lowest points of most days are made up.
+// Those of `exactDays`, except very old ones, are found from the prices of its companies, and kept in `state`.
 std::vector<BlockDay> BlockDays::historyWithExactDays (State& state, int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
-    std::lock_guard exactDaysLock (state.exactDaysMutex);                // finding exact points takes long: no two threads do it at once
+    // This takes long: if several threads need the same days, one finds the points, and the others wait for them.
+    std::lock_guard exactDaysLock (state.exactDaysMutex);
+
+    // Finds the points in a copy of the history, which other threads may use or replace meanwhile.
     const State::HistoryVersion versionBefore { presentDay, shareDays.manualTradeCount() };
-    auto days = historyFrom (state, indexOrSector, first, presentDay);   // a copy of the last days in `state.history`
-    completeDays (daysBetween (exactDays.first, exactDays.end(), days), indexOrSector, presentDay);      // finds highest and lowest points
+    auto days = historyFrom (state, indexOrSector, first, presentDay);
+    const auto daysToComplete = daysBetween (exactDays.first, exactDays.end(), days);
+    completeDays (daysToComplete, indexOrSector, presentDay);
+
+    // Puts the copy back for later calls, unless another thread has made a new history. Both end with yesterday.
     std::lock_guard historyLock (state.historyMutex);
-    if (state.hasHistory (versionBefore) && state.history.size() >= days.size()) // otherwise another thread has made a new history meanwhile
-        std::ranges::copy_backward (days, state.history.end());                  // puts the completed days into the history, for later calls
+    if (state.hasHistory (versionBefore) && state.history.size() >= days.size())
+        std::ranges::copy_backward (days, state.history.end());
     return days;
 }
 
-// The daily bars of an index or a sector from `first` on. Exact highs and lows take long to find: only `exactDays` need them.
+// The days of an index or a sector from `first` on, each with its open, high, low and close (its "bar").
+// Exact highs and lows take long to find: only `exactDays` need them.
 std::vector<BlockDay> BlockDays::days (int indexOrSector, int first, int presentDay, DaySpan exactDays) const
 {
-    if (const auto* barsInFile = fixedBarsOf (indexOrSector))            // their highs and lows are exact already
+    // A file may give all days of an index, in place of simulated ones. Their highs and lows are exact already.
+    if (const auto* barsInFile = fixedBarsOf (indexOrSector))
     {
         std::vector<BlockDay> days;
         for (const auto& bar : barsOfIndex (*barsInFile, first, presentDay))
             days.push_back ({ .bar = bar });
         return days;
     }
+
     if (exactDays.isEmpty())
         return historyFrom (states[indexOrSector], indexOrSector, first, presentDay);
     return historyWithExactDays (states[indexOrSector], indexOrSector, first, presentDay, exactDays);
 }
 
-// How much an index or a sector rose on each day from `first` to `last`: 0.01 is one percent.
+// How much an index or a sector rose on each day from `first` to `last`: 0.01 is one percent, and below 0 it fell.
 std::vector<double> BlockDays::changes (int indexOrSector, int first, int last) const
 {
-    const int dayBefore = first - 1, dayAfter = last + 1;                // makeDays makes bars from `dayBefore` to `last`, as known on `dayAfter`
+    // Each change is measured from the close of the day before, so `first` needs an earlier day, too.
+    // `dayAfter` is given to makeDays as the present day: by then, all these days are over.
+    const int dayBefore = first - 1, dayAfter = last + 1;
     std::vector<double> changes;
     for (const auto& day : makeDays (indexOrSector, dayBefore, last, dayAfter, DailyModel::Content::closesOnly))
-        if (day.bar.day >= first)                        // the day before was only needed for its close
+        if (day.bar.day >= first)
             changes.push_back (day.bar.change());
     return changes;
 }

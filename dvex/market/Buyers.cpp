@@ -38,41 +38,56 @@ bool hasExamplePurchase (const DailyModel& m, const Share& s, int day) { return 
 
 int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 * number & 0xff); }
 
-// Makes up what the executives of a company plan to trade within ten days: mostly nothing, sometimes a sale, and seldom purchases.
+// Makes up from random `bits` what the executives of a company plan to trade of its shares within ten days: mostly
+// nothing, sometimes a sale, and seldom a purchase.
 ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
 {
-    const auto choice = bits % 200;                      // 0 to 2: they buy; 3 to 11: they sell; from 12 on: nothing
+    // Of 200 possible choices, 0 to 2 are purchases, 3 to 11 are sales, and all others are nothing.
+    const auto choice = bits % 200;
     const bool areBuying = choice < 3, areSelling = choice >= 3 && choice < 12;
     if (! areBuying && ! areSelling) return {};
+
+    // Usually, one executive trades on one day.
     const int firstDay = firstOfTenDays + randomByte (bits, 2) % 6;
     ExecutivePlan plan { .bits = bits, .executives = 1, .postOfFirst = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
     plan.areBuying = areBuying;
-    if (choice == 0) plan.lastDay += 1 + randomByte (bits, 4) % 3;       // one buys on several days
-    if (choice == 1) plan.executives += 1 + (bits >> 32) % 3;            // several buy on one day
+
+    // Two of the three kinds of purchases are special: one executive buys on several days, or several buy on one day.
+    const bool isOnSeveralDays = choice == 0, isBySeveralExecutives = choice == 1;
+    if (isOnSeveralDays) plan.lastDay += 1 + randomByte (bits, 4) % 3;
+    if (isBySeveralExecutives) plan.executives += 1 + (bits >> 32) % 3;
     return plan;
 }
 
-// What the executives of a company plan to trade in the ten days that `day` belongs to. On a day with an example for users, one executive buys.
+// What the executives of a company plan to trade of its shares. They have a new plan for every ten days: this is the
+// one for the ten days that `day` belongs to.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
-    const int period = day / ExecutivePlan::dayCount;
+    const int period = day / ExecutivePlan::dayCount, firstDayOfPeriod = period * ExecutivePlan::dayCount;
     const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (period));
+
+    // One share always shows users an example when the simulated exchange is started: an executive has bought it.
     if (hasExamplePurchase (model, share, day))
         return { .bits = bits, .executives = 1, .firstDay = day, .lastDay = day, .areBuying = true };
-    return makeUpPlan (bits, period * ExecutivePlan::dayCount);
+    return makeUpPlan (bits, firstDayOfPeriod);
 }
 
 // The Chinese character at a place in a text. After the last one, the text begins again.
 std::string characterAt (size_t place, std::string_view text) { return std::string (text.substr (place % (text.size() / 3) * 3, 3)); }
 
-// Makes up the Chinese name of the executive who has a post in a company: a family name and two more characters.
+// Makes up the Chinese name of the executive who has a post in a company: a family name, and a given name of two more
+// characters. It is always the same for this post.
 std::string executiveName (const Share& share, size_t post)
 {
     constexpr std::string_view familyNames = "王李张刘陈杨赵黄周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯于董萧程曹袁邓许傅沈曾彭吕苏卢蒋蔡贾丁魏薛叶阎余潘杜戴夏钟汪田任姜";
     constexpr std::string_view secondCharacters = "建文晓志思静明雨海国永丽俊春庆嘉立宏世玉家子秀光兴德", thirdCharacters = "国博岚强远宜哲桐平军华梅峰林芳琪伟涛杰珍辉轩英荣成敏";
-    constexpr size_t familyNameCount = 60, characterCount = 26, largePrime = 7919;       // so that colleagues aren't named alike
+    constexpr size_t familyNameCount = 60, characterCount = 26, largePrime = 7919;
+
+    // Colleagues have neighbouring numbers. A large prime moves these far apart, so that given names differ, too.
     const auto numberOfExecutive = static_cast<size_t> (share.number) * posts.size() + post;
     const auto numberOfName = numberOfExecutive * largePrime;
+
+    // Takes the number apart into a place in each of the three texts.
     const auto family = numberOfName % familyNameCount, givenName = numberOfName / familyNameCount;
     const auto second = givenName % characterCount, third = givenName / characterCount % characterCount;
     return characterAt (family, familyNames) + characterAt (second, secondCharacters) + characterAt (third, thirdCharacters);
@@ -106,13 +121,18 @@ static const Share* findAShare (const Directory& directory, const std::string& c
     return share != nullptr && ! share->isBShare() ? share : nullptr;
 }
 
-// Invents a number: the part of a company's shares that northbound investors (who buy through Hong Kong) hold at the end of a day.
+// Invents which part of a company's shares northbound investors (who buy through Hong Kong) hold at the end of a day:
+// from 0.01, which is one percent, to 0.08.
 double Buyers::northboundPart (const Share& share, int day) const
 {
     constexpr double alwaysHeld = 0.01, mostBeyondThat = 0.07;
     const auto seed = model.seedOf (share);
-    const double changingPart = std::min (mostBeyondThat, 1.5 * DailyModel::usualTurnover (share));      // small if the share is seldom traded
-    const double steadyPart = alwaysHeld + (mostBeyondThat - changingPart) * randomFraction (seed, Subject::holding);  // both parts: up to 8%
+
+    // One part changes slowly from day to day, the other never. The less a share is traded, the smaller is the first.
+    const double changingPart = std::min (mostBeyondThat, 1.5 * DailyModel::usualTurnover (share));
+    const double steadyPart = alwaysHeld + (mostBeyondThat - changingPart) * randomFraction (seed, Subject::holding);
+
+    // While trade in the share is suspended, nothing changes: the latest day with trade counts.
     return steadyPart + changingPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
@@ -123,28 +143,41 @@ bool Buyers::haveNorthboundInvestorsBought (const Share& share, int earlierDay, 
     return share.isInStockConnect && northboundPart (share, day) - northboundPart (share, earlierDay) > clearlyMore;
 }
 
-// The codes of the shares that northbound investors (who buy through Hong Kong) have bought within the last five days, as known at `time`.
+// The codes of the shares that northbound investors (who buy through Hong Kong) have bought within five days, as far as
+// this is known at `time`.
 std::vector<std::string> Buyers::northboundChoice (int64_t time) const
 {
     constexpr int daysOfChoice = 5;
     std::vector<std::string> codes;
-    const int latestPublishedDay = tradingDayNumber (time) - 1;          // what they hold is published the next morning
+
+    // What they hold at the end of a day is only published on the next one.
+    const int latestPublishedDay = tradingDayNumber (time) - 1;
+
+    // There must be an earlier day to compare with, and day 0 is the first that the exchange knows.
     if (latestPublishedDay < daysOfChoice)
         return codes;
+
     for (const auto& share : directory.shares())
         if (haveNorthboundInvestorsBought (share, latestPublishedDay - daysOfChoice, latestPublishedDay))
             codes.push_back (share.info->code);
     return codes;
 }
 
-// What investors with large orders (the main force) traded of a share on a day until `time`, in yuan.
+// How much investors with large orders (the "main force") bought of a share on a day until `time`, how much of that is
+// left after their sales, and how much everybody traded. All of this is in yuan.
 Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar& bar, int64_t time) const
 {
+    // The totals of a day that is over are known. On a day that still runs, the minutes so far are added up.
     const auto progress = progressAt (midnightOf (bar.day), time);
     const auto trade = progress == wholeDay ? ShareSnapshot { .amount = bar.amount, .flows = model.flowsOf (share, bar) }
-                                            : shares.snapshot (share, bar.day, progress, ShareDays::withFlows);  // adds up the minutes so far
+                                            : shares.snapshot (share, bar.day, progress, ShareDays::withFlows);
+
+    // `flows` tells for each size of orders how much money went in (purchases) and out (sales).
     const auto bought = trade.flows[superLargeIn] + trade.flows[largeIn], sold = trade.flows[superLargeOut] + trade.flows[largeOut];
-    const auto inYuan = [yuanPerUnit = bar.units.amountToYuan (1)] (int64_t amount) { return yuanPerUnit * static_cast<double> (amount); };
+
+    // Up to here, amounts are whole numbers of a unit that depends on the share.
+    const double yuanPerUnit = bar.units.amountToYuan (1);
+    const auto inYuan = [yuanPerUnit] (int64_t amount) { return yuanPerUnit * static_cast<double> (amount); };
     return { .bought = inYuan (bought), .netPurchase = inYuan (bought - sold), .amountOfAll = inYuan (trade.amount) };
 }
 
@@ -198,19 +231,27 @@ struct PublicationRule { bool comparesWithIndex; double change, range, turnover;
 static constexpr PublicationRule usualRule { true, 0.07, 0.15, 0.2, "日涨幅偏离值达7%", "日跌幅偏离值达7%", "日振幅值达15%", "日换手率达20%" };
 static constexpr PublicationRule ruleForLargeMoves { false, 0.15, 0.3, 0.3, "日涨幅达15%", "日跌幅达15%", "日振幅值达30%", "日换手率达30%" };
 
-// Why the exchange publishes who traded most of a share on a day; null: it doesn't.
+// The exchange publishes who traded most of a share on a day if its price or its trade was unusual. This is the reason
+// that it gives, as a text for users; null: it publishes nothing.
 const char* Buyers::reasonToPublishTraders (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
+
+    // Some shares may rise or fall by 20 percent a day, more than others: only larger moves are unusual for them.
     const auto& rule = share.limitPercent == 20 ? ruleForLargeMoves : usualRule;
     const double change = rule.comparesWithIndex ? deviationFromIndex (share, bar) : bar.change();
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
     if (change >= rule.change) return rule.riseText;
     if (change <= -rule.change) return rule.fallText;
     if (range >= rule.range) return rule.rangeText;
+
+    // The turnover is the part of all its shares that was traded.
     if (turnoverOf (model, share, bar) >= rule.turnover) return rule.turnoverText;
-    return isExampleForUsers (model, share, bar.day) ? "重点监控证券" : nullptr;            // "closely watched": an example that users always find
+
+    // One share is always published on the day before the simulated exchange is started, so that users find an example.
+    // This text means "closely watched".
+    return isExampleForUsers (model, share, bar.day) ? "重点监控证券" : nullptr;
 }
 
 // The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
@@ -220,16 +261,21 @@ int64_t Buyers::newestDayWithSeats (int64_t time) const
     return day < 0 ? 0 : midnightOf (day);
 }
 
-// Makes up the name of a trading seat: a broker's branch in a town, or the name that all institutions trade under.
+// Makes up from random `bits` the name under which somebody trades a share, called a seat: that of a broker's branch in
+// a town, or the one name that all institutions share.
 static std::string makeUpSeatName (uint64_t bits, Side side)
 {
     constexpr std::array brokers { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券" };
     constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
-    const size_t chancesOfInstitutions = side == sellers ? 2 : 1;        // against one for each broker
+
+    // Each broker has one chance. Institutions together have one, too, or two if a seller is wanted.
+    const size_t chancesOfInstitutions = side == sellers ? 2 : 1;
     const auto choice = bits % (brokers.size() + chancesOfInstitutions);
     if (choice >= brokers.size())
         return institutionSeat;
-    return std::string (brokers[choice]) + towns[(bits >> 8) % towns.size()] + "营业部";      // "branch"
+
+    // The last word means "branch".
+    return std::string (brokers[choice]) + towns[(bits >> 8) % towns.size()] + "营业部";
 }
 
 // Whether a branch is already in a list. Institutions may be there more than once, as all have the same name.
@@ -238,19 +284,27 @@ static bool isListed (const std::string& name, const std::vector<ShareWithSeats:
     return name != institutionSeat && std::ranges::find (list, name, &ShareWithSeats::Seat::name) != list.end();
 }
 
-// Makes up the five branches of brokers that bought or sold most of a share on a day, the largest first.
+// Makes up the five largest buyers or sellers of a share on a day, the largest first, and the money that each of them
+// traded. They are called seats: most are branches of brokers, and some are institutions.
 static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows, Side side)
 {
-    const auto largestOrders = flows[side == buyers ? superLargeIn : superLargeOut];
-    double moneyLeft = 0.9 * bar.units.amountToYuan (largestOrders);
+    // Together, they get at most 90 percent of the money in the day's largest orders.
+    const auto amountOfLargestOrders = flows[side == buyers ? superLargeIn : superLargeOut];
+    double moneyLeft = 0.9 * bar.units.amountToYuan (amountOfLargestOrders);
+
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t attempt = 0; seats.size() < 5; ++attempt)
     {
-        const auto uniqueNumber = bitsOf (bar.day) * 64 + 2 * attempt + side;    // differs between days, attempts and sides
+        // Each day, attempt and side has a number of its own, and so its own random bits.
+        const auto uniqueNumber = bitsOf (bar.day) * 64 + 2 * attempt + side;
         const auto bits = randomBits (seedOfShare, Subject::seatNames, uniqueNumber);
+
+        // No branch is listed twice: the next attempt makes up another name.
         const auto name = makeUpSeatName (bits, side);
-        if (isListed (name, seats))                      // the next attempt makes up another name
+        if (isListed (name, seats))
             continue;
+
+        // The seat gets 20 to 45 percent of the money that is left.
         const double partOfMoneyLeft = 0.2 + 0.25 * randomFraction (randomBits (bits));
         const double money = std::floor (moneyLeft * partOfMoneyLeft);
         seats.push_back ({ name, money });
@@ -260,7 +314,8 @@ static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, cons
     return seats;
 }
 
-// The five trading seats (branches of brokers) that bought most of a share on a day, then the five that sold most, with money below 0.
+// The five largest buyers of a share on a day, then the five largest sellers, whose money is below 0. They are called
+// seats: most are branches of brokers.
 static std::vector<ShareWithSeats::Seat> largestSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows)
 {
     auto seats = makeUpSeats (seedOfShare, bar, flows, buyers);
@@ -269,7 +324,8 @@ static std::vector<ShareWithSeats::Seat> largestSeats (uint64_t seedOfShare, con
     return seats;
 }
 
-// Adds the days from `first` to `last` for which the exchange publishes the largest traders of a share: branches of brokers, called seats.
+// When the trade in a share is unusual, the exchange publishes its largest buyers and sellers of that day, called
+// seats. This adds all such days from `first` to `last`.
 void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vector<ShareWithSeats>& list) const
 {
     for (const auto& bar : model.days (share, first, last))
@@ -277,33 +333,42 @@ void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vec
         const auto* reason = reasonToPublishTraders (share, bar);
         if (reason == nullptr)
             continue;
+
+        // The change of the price and the turnover (the part of all shares that was traded) are in percent.
         const auto flows = model.flowsOf (share, bar);
-        const double traded = static_cast<double> (bar.units.lotsToShares (bar.lots));
+        const double tradedShares = static_cast<double> (bar.units.lotsToShares (bar.lots));
         list.push_back ({ .code = share.info->code, .day = midnightOf (bar.day), .reason = reason, .price = bar.units.priceToYuan (bar.close),
-                          .change = 100 * bar.change(), .turnover = 100 * traded / model.circulatingShares (share, bar.day),
+                          .change = 100 * bar.change(), .turnover = 100 * tradedShares / model.circulatingShares (share, bar.day),
                           .amount = bar.units.amountToYuan (bar.amount), .mainForceNet = bar.units.amountToYuan (mainForceNetOf (flows)),
                           .seats = largestSeats (model.seedOf (share), bar, flows) });
     }
 }
 
-// The shares for which the exchange published who traded most on a day (the "seats"). The share with the largest amount comes first.
-std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
+// The shares whose trade was so unusual on a day that the exchange published their largest buyers and sellers, called
+// seats. The share that was traded for most money comes first.
+std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t midnight) const
 {
-    const int first = tradingDayNumber (day), last = first;
-    const auto addShare = [&] (const Share& share, std::vector<ShareWithSeats>& found) { addDaysWithSeats (share, first, last, found); };
+    const int day = tradingDayNumber (midnight);
+    const auto addShare = [&] (const Share& share, std::vector<ShareWithSeats>& found) { addDaysWithSeats (share, day, day, found); };
     auto list = searchAllShares<ShareWithSeats> (directory.shares(), addShare);
     std::ranges::stable_sort (list, std::greater(), &ShareWithSeats::amount);
     return list;
 }
 
-// The days on which the exchange published who traded most of a share (the "seats"), the oldest first.
+// The days on which the trade in a share was so unusual that the exchange published its largest buyers and sellers,
+// called seats. The oldest day comes first.
 std::vector<ShareWithSeats> Buyers::daysWithSeats (const std::string& code, int64_t firstMidnight, int64_t lastMidnight) const
 {
+    // There is nothing on B shares, which are traded in foreign money: only on the others, called A shares.
     const auto* share = findAShare (directory, code);
     if (share == nullptr)
         return {};
-    const int first = std::max (0, tradingDayNumber (firstMidnight)), last = tradingDayNumber (lastMidnight);   // at a weekend: Friday
-    cacheIndexChanges (first, last);                     // seats are published if a share moved unlike its index
+
+    // A day without trade, such as a Sunday, stands for the latest trading day before it.
+    const int first = std::max (0, tradingDayNumber (firstMidnight)), last = tradingDayNumber (lastMidnight);
+
+    // Trade is also unusual if the price moves unlike the share's index, so the index is needed on all these days.
+    cacheIndexChanges (first, last);
     std::vector<ShareWithSeats> list;
     addDaysWithSeats (*share, first, last, list);
     return list;
@@ -346,19 +411,25 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
     }
 }
 
-// The times when a share moved unusually far away from its index within two or three days. Without a code, those of all shares.
+// The times when a share moved so far away from its index within two or three days that its company must explain it.
+// These are called swings. If `code` is empty, finds those of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstMidnight, int64_t lastMidnight, const std::string& code) const
 {
-    constexpr int daysBefore = 12;                       // searched, too: each swing begins after the last one. Swings on these days are erased below
+    // Swings don't overlap: where one begins depends on the one before. So the search begins some days earlier.
+    constexpr int daysBefore = 12;
     const int first = std::max (0, firstTradingDayFrom (firstMidnight) - daysBefore), last = tradingDayNumber (lastMidnight);
     cacheIndexChanges (first, last);
+
+    // Only A shares are searched, not B shares, which are traded in foreign money.
     const auto addShare = [&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); };
     std::vector<Swing> list;
     if (code.empty())
         list = searchAllShares<Swing> (directory.shares(), addShare);
     else if (const auto* share = findAShare (directory, code))
         addShare (*share, list);
-    std::erase_if (list, [&] (const Swing& swing) { return swing.day < firstMidnight; });        // those found in `daysBefore`
+
+    // Removes the swings on the earlier days, which nobody asked for.
+    std::erase_if (list, [&] (const Swing& swing) { return swing.day < firstMidnight; });
     return list;
 }
 
@@ -389,16 +460,19 @@ static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, c
 static bool isPlanEmpty (const DailyModel& m, const Share& s, int day) { return ! isExample (s) && planOf (m, s, day).executives == 0; }
 static int lastOfTenDays (int day) { return day - day % ExecutivePlan::dayCount + ExecutivePlan::dayCount - 1; }
 
-// Adds what the executives of a company traded from one day to another, the oldest trade first. They plan their trade for ten days at a time.
+// Adds what the executives of a company bought and sold of its shares from one day to another, the oldest trade first.
+// They have a new plan for every ten days, so this goes from plan to plan.
 void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& list) const
 {
     while (first <= last)
     {
-        const int lastOfPlan = std::min (last, lastOfTenDays (first));
-        if (! isPlanEmpty (model, share, first))         // most plans are empty
-            for (const auto& bar : model.days (share, first, lastOfPlan))
+        const int lastDayOfPlan = std::min (last, lastOfTenDays (first));
+
+        // Most plans are empty. Then the share's prices on these days aren't needed, which saves time.
+        if (! isPlanEmpty (model, share, first))
+            for (const auto& bar : model.days (share, first, lastDayOfPlan))
                 std::ranges::move (executiveTradesOn (model, share, bar), std::back_inserter (list));
-        first = lastOfPlan + 1;
+        first = lastDayOfPlan + 1;
     }
 }
 
@@ -432,40 +506,52 @@ std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, cons
     return kind == Buyer::brokers ? purchaseOfSeats (share, bar, time) : purchaseOfExecutives (share, bar, time);
 }
 
-// What the main force (large investors) bought of a share on a day, if much more than it sold. Users can search by two conditions.
+// How much more the main force (investors with large orders) bought of a share on a day than it sold. This only counts
+// as a purchase if it is a large part of everybody's trade (`amountOfAll`).
 std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const
 {
     const auto trade = mainForceTrade (share, bar, time);
     if (trade.netPurchase <= 0.13 * trade.amountOfAll)
         return {};
+
+    // Users can search for purchases that meet one of these two conditions.
     const bool hasBoughtVeryMuch = trade.netPurchase > 0.17 * trade.amountOfAll;
     const bool hasLedTheTrade = trade.bought > 0.29 * trade.amountOfAll;
     return Purchase { .day = midnightOf (bar.day), .money = trade.netPurchase,
                       .meetsFirstSearchCondition = hasBoughtVeryMuch, .meetsSecondSearchCondition = hasLedTheTrade };
 }
 
-// Adds what a seat (a broker's branch) spent on a share. Users can search for seats with success in the short or medium term, which is made up.
+// Adds what one buyer, called a seat, spent on a share to the sum of all its buyers. Users can search for what seats
+// with success bought: success in the short term is the first condition, success in the medium term the second one.
 static void addSeat (const ShareWithSeats::Seat& seat, int day, Purchase& sum)
 {
-    constexpr int daysBetweenDraws = 60;                 // then it is drawn anew whether a seat has success
+    // Success is made up: every 60 days, it is drawn anew which seats have it.
+    constexpr int daysBetweenDraws = 60;
     const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (day / daysBetweenDraws));
     const bool hasShortTermSuccess = bits % 8 == 0, hasMediumTermSuccess = (bits >> 8) % 8 == 0;
+
+    // The sum meets a condition as soon as one of the seats does.
     sum.money += seat.money;
     sum.meetsFirstSearchCondition |= hasShortTermSuccess;
     sum.meetsSecondSearchCondition |= hasMediumTermSuccess;
 }
 
-// What the largest buyers of a share spent on a day, if this has been published by `time`. Each buyer is a broker's branch, called a seat.
+// What the largest buyers of a share, called seats, spent on it on a day. The exchange publishes them at the close,
+// and only if the trade was unusual: otherwise, or before that, there is no result.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (reasonToPublishTraders (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
         return {};
+
+    // If hardly anything was traded, some of the seats have no money.
     Purchase sum { .day = midnightOf (bar.day) };
     for (const auto& seat : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), Side::buyers))
         if (seat.money > 0)
             addSeat (seat, bar.day, sum);
-    if (isExampleForUsers (model, share, bar.day))       // users find it with both search conditions
-        sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;   // buyers with success in the short term, and in the medium term
+
+    // One purchase is an example for users. They find it by both conditions: buyers with short- or medium-term success.
+    if (isExampleForUsers (model, share, bar.day))
+        sum.meetsFirstSearchCondition = sum.meetsSecondSearchCondition = true;
     return sum;
 }
 
@@ -478,25 +564,33 @@ static bool hasExecutiveBoughtOnDay (const std::string& name, const DailyModel& 
     return false;
 }
 
-// What a company's executives bought on a day, if known at `time`. Users can search for purchases on two days in a row, or by several executives.
+// What a company's executives spent on its shares on a day, as known at `time`. Users can search for executives who
+// bought on two days in a row, or for several who bought on one day.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
+    // Nothing is known before the day's trade begins.
     if (bar.day > numberOfNewestDayWithTrade (time))
         return {};
+
+    // Leaves out what they sold.
     auto purchases = executiveTradesOn (model, share, bar);
     std::erase_if (purchases, std::not_fn (isPurchase));
     if (purchases.empty())
         return {};
+
     Purchase sum { .day = midnightOf (bar.day) };
     for (const auto& purchase : purchases)
         sum.money += purchase.shares * purchase.price;
-    // Purchases are made up so that either one executive buys on several days, or several on one day: the first purchase tells enough.
+
+    // It is enough to look at the first buyer: whoever buys on several days is always the only one.
     sum.meetsFirstSearchCondition = hasExecutiveBoughtOnDay (purchases.front().name, model, share, bar.day - 1);
-    sum.meetsSecondSearchCondition = purchases.size() > 1;               // by several executives
+    const bool haveSeveralBought = purchases.size() > 1;
+    sum.meetsSecondSearchCondition = haveSeveralBought;
     return sum;
 }
 
-// Whether the main force (all who place large orders) bought clearly more of a share than it sold, on these days together.
+// Whether the main force (investors with large orders) bought clearly more of a share than it sold, on all these days
+// together: the difference must be more than 5 percent of what everybody traded (`amountOfAll`).
 bool Buyers::hasMainForceBought (const Share& share, std::span<const DayBar> days, int64_t time) const
 {
     double netPurchase = 0, amountOfAll = 0;
@@ -508,7 +602,7 @@ bool Buyers::hasMainForceBought (const Share& share, std::span<const DayBar> day
         netPurchase += trade.netPurchase;
         amountOfAll += trade.amountOfAll;
     }
-    return netPurchase > 0.05 * amountOfAll;             // of everybody's trade
+    return netPurchase > 0.05 * amountOfAll;
 }
 
 static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int first, int last)
@@ -518,15 +612,19 @@ static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int 
 
 static int firstOfFiveDays (int last) { return std::max (0, last - 4); }
 
-// Adds a buyer's purchases of a share, as known at `time`. The best ones meet a condition while the main force (large investors) buys, too.
+// Adds what one kind of buyer, such as the company's executives, bought of a share on each day from `first` to `last`,
+// as known at `time`. The best purchases are marked for users.
 void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, int64_t time, std::vector<Purchase>& list) const
 {
-    const auto bars = model.days (share, firstOfFiveDays (first), last);                 // also the four days before each purchase
+    // Whether a purchase is one of the best also depends on the four days before it.
+    const auto bars = model.days (share, firstOfFiveDays (first), last);
     for (const auto& bar : selectDays (bars, first, last))
         if (auto purchase = purchaseOf (kind, share, bar, time))
         {
             const auto latestFiveDays = selectDays (bars, firstOfFiveDays (bar.day), bar.day);
             purchase->code = share.info->code;
+
+            // The best meet a condition that users can search for, while the main force (large investors) buys, too.
             purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, latestFiveDays, time);
             list.push_back (std::move (*purchase));
         }
@@ -535,9 +633,12 @@ void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, 
 // Every purchase by one kind of buyer from one day to another, as far as it is known at `time`.
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstMidnight, int64_t lastMidnight, int64_t time) const
 {
-    constexpr int firstDayWithPurchases = 2;             // the two days before are left out, as they have no history to compare with
+    // Days 0 and 1, the first that the exchange knows, are left out: they have no history to compare with.
+    constexpr int firstDayWithPurchases = 2;
     const int first = std::max (firstDayWithPurchases, firstTradingDayFrom (firstMidnight)), last = tradingDayNumber (lastMidnight);
-    if (kind == Buyer::brokers)                          // whether their trade was published depends on how a share moved compared with its index
+
+    // Whether brokers' purchases are published also depends on how the indices moved on these days.
+    if (kind == Buyer::brokers)
         cacheIndexChanges (first, last);
     const auto addShare = [&] (const Share& share, std::vector<Purchase>& found) { addPurchases (kind, share, first, last, time, found); };
     return searchAllShares<Purchase> (directory.shares(), addShare);
@@ -558,23 +659,29 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
     return sums;
 }
 
-// Removes purchases before the newest day, unless the broker had success in the medium term, which is users' second search condition.
+// Users can search for purchases by brokers with success in the short term, which is the first condition, or in the
+// medium term, the second one. Of purchases before the newest day, only those that meet the second one stay.
 static void removeOldPurchasesByUnsuccessfulBrokers (std::vector<Purchase>& purchases, int64_t newestDay)
 {
     std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondSearchCondition; });
+
+    // Success in the short term only counts on the newest day.
     for (auto& purchase : purchases)
         if (purchase.day != newestDay)
-            purchase.meetsFirstSearchCondition = false;  // success in the short term, which only counts on the newest day
+            purchase.meetsFirstSearchCondition = false;
 }
 
-// The shares that one kind of buyer bought lately, each with the sum of its purchases. Brokers' branches are called seats.
+// The shares that one kind of buyer bought lately, each with the sum of its purchases.
 std::vector<Purchase> Buyers::latestPurchases (Buyer kind, int64_t time) const
 {
+    // Purchases by brokers' branches (called seats) are published at the close, others are known when trade begins.
     const auto newestMidnight = kind == Buyer::brokers ? newestDayWithSeats (time) : midnightOf (numberOfNewestDayWithTrade (time));
     const int dayCount = kind == Buyer::largeInvestors ? 1 : 20;
     const auto firstMidnight = midnightOf (std::max (0, tradingDayNumber (newestMidnight) - dayCount + 1));
     auto list = purchases (kind, firstMidnight, newestMidnight, time);
-    if (kind == Buyer::brokers) removeOldPurchasesByUnsuccessfulBrokers (list, newestMidnight);     // users follow brokers with lasting success
+
+    // Users follow brokers with lasting success: what the other brokers bought only counts on the newest day.
+    if (kind == Buyer::brokers) removeOldPurchasesByUnsuccessfulBrokers (list, newestMidnight);
     return addUpByShare (list, newestMidnight);
 }
 

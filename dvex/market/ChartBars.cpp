@@ -30,11 +30,15 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
         bar.*field = areFlowsKnown ? bar.*field + next.*field : unknownFlow;
 }
 
-// Sets a bar's average price. Index points, and prices changed by an adjustment, were never paid: they get the average of the four prices.
+// Sets the average price of a bar, which stands for a minute, a day or a longer time in a chart. Index points, and
+// prices that were changed by an adjustment, were never paid by anybody: they get the average of the bar's four prices.
 void setAveragePrice (v1::HisQuote& bar, const v1::ObjInfo& security, Adjustment adjustment = Adjustment::none)
 {
     const bool werePricesPaid = ! security.isIndex() && adjustment == Adjustment::none && bar.volume > 0;
-    const double average = werePricesPaid ? bar.amount / static_cast<double> (bar.volume) : (bar.open + bar.high + bar.low + bar.close) / 4;
+    const double averageOfFourPrices = (bar.open + bar.high + bar.low + bar.close) / 4;
+    const double average = werePricesPaid ? bar.amount / static_cast<double> (bar.volume) : averageOfFourPrices;
+
+    // Amounts and volumes may be rounded, which must not move the average out of the bar.
     bar.averagePrice = std::clamp (average, bar.low, bar.high);
 }
 
@@ -69,15 +73,20 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& n
     return share != nullptr ? daysOfShare (*share, now, first) : daysOfBlock (directory.findBlock (info.code), now, first, withToday, exactDays);
 }
 
-// What has been traded of a simulated share today up to now. `simulatedDay` is the whole day up to its close, which is made up beforehand.
+// What has been traded of a share today up to now. The exchange is simulated: `simulatedDay` is the whole day up to its
+// close, which is made up beforehand.
 Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& simulatedDay, const Present& present) const
 {
     const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::withFlows);
     if (! now.opened)
         return {};
-    const Units& units = simulatedDay.units;             // in which prices and volumes are counted
+
+    // Prices and volumes are whole numbers, which are counted in these units.
+    const Units& units = simulatedDay.units;
     const DayBar barUntilNow { .day = present.day, .traded = true, .units = units, .previousClose = simulatedDay.previousClose,
                                .open = now.open, .high = now.high, .low = now.low, .close = now.last, .lots = now.lots, .amount = now.amount };
+
+    // The flows tell how much money came in and went out through small and large orders, if that is known.
     return { .bar = barUntilNow, .flows = flowsInYuan (now, units), .hasFlows = areFlowsKnown (share, present.day, present),
              .afterHours = quotes.afterHours (share, simulatedDay, present.afterHoursMinutes) };
 }
@@ -120,12 +129,16 @@ static BlockDay blockDayUntilNow (const BlockDays& blocks, int indexOrSector, co
 static bool includes (DaySpan days, int day) { return day >= days.first && day <= days.last; }
 static bool hasPricesOfToday (const BlockDays& b, int block, const Present& now) { return ! b.isFromFile (block) && now.progress.minute > 0; }
 
-// The days of a block (an index or a sector) from `first` to yesterday or, if wanted, to today. Highs and lows are exact on `exactDays` only.
+// The days of a block (an index or a sector) from `first` to yesterday or, if wanted, to today. Exact highs and lows
+// take long to find: only `exactDays` have them.
 std::vector<Charts::Day> Charts::daysOfBlock (int indexOrSector, const Present& present, int first, bool withToday, DaySpan exactDays) const
 {
-    auto blockDays = blocks.days (indexOrSector, first, present.day, exactDays);         // only days that are over
+    // These are the days that are over. Today is made separately.
+    auto blockDays = blocks.days (indexOrSector, first, present.day, exactDays);
     if (withToday && hasPricesOfToday (blocks, indexOrSector, present))
         blockDays.push_back (blockDayUntilNow (blocks, indexOrSector, present, includes (exactDays, present.day)));
+
+    // The flows tell how much money came in and went out through small and large orders.
     std::vector<Day> list;
     for (const auto& day : blockDays)
         list.push_back ({ .bar = day.bar, .flows = day.flows, .hasFlows = hasKnownFlows (day) });
@@ -150,16 +163,21 @@ struct Charts::Question
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// On which days a chart needs an index's exact highest and lowest points. They take long to find: if each bar is a day, only the newest have them.
+// On which days a chart needs the exact highest and lowest points of an index. They take long to find: if each bar of
+// the chart is a day, only the newest bars have them, as many as the caller asks for (`barsWithHighAndLow`).
 DaySpan Charts::Question::daysWithExactHighAndLow (int firstDay) const
 {
+    // A longer bar, such as a week, needs the points of all its days.
     if (request.period > dayPeriod)
-        return { firstDay, lastDay() };                  // a longer bar needs the highest and lowest points of all its days
+        return { firstDay, lastDay() };
+
     const auto pastDayCount = static_cast<int> (std::min (request.count, request.barsWithHighAndLow));
     if (pastDayCount == 0)
         return {};
+
+    // These are the newest `pastDayCount` days before today, and also today if the chart shows it.
     const int latestPastDay = std::min (present.day - 1, lastDay());
-    return { latestPastDay - pastDayCount + 1, lastDay() };              // `pastDayCount` days, and also today if the chart shows it
+    return { latestPastDay - pastDayCount + 1, lastDay() };
 }
 
 // Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.
@@ -215,10 +233,13 @@ v1::HisQuote Charts::Question::barOf (const Day& day) const
     return bar;
 }
 
-// Makes a bar for each trading day of a security since `firstDay`. An index has exact highs and lows on some days only, as they take long to find.
+// Makes a bar for each trading day of a share, an index or a sector from `firstDay` on: the day's prices, and how much
+// was traded. The exact highest and lowest points of an index take long to find, so only `exactDays` have them.
 std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int firstDay) const
 {
     std::vector<v1::HisQuote> bars;
+
+    // All days up to yesterday are included anyway. The caller removes those after the end of the chart.
     const bool withToday = question.lastDay() == question.present.day;
     const DaySpan exactDays = question.daysWithExactHighAndLow (firstDay);
     for (const auto& day : days (question.info, question.present, firstDay, withToday, exactDays))
@@ -236,15 +257,20 @@ static v1::HisQuote withoutRunningTotals (v1::HisQuote minute, const v1::HisQuot
     return minute;
 }
 
-// Joins the minutes of a day to longer bars. The first minute is the opening auction, which is added to the first bar.
+// Joins the minutes of a day to the longer bars of a chart, for example of five minutes each. Minute 0 is the opening
+// auction, which finds the first price of the day: it belongs to the first bar.
 static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, size_t minutesPerBar)
 {
+    // The auction alone doesn't make a bar.
     if (minutes.size() < 2)
         return {};
-    std::vector<v1::HisQuote> bars { minutes[0] };       // the auction: the minutes of the first bar are added to it
+    std::vector<v1::HisQuote> bars { minutes[0] };
     size_t lastMinuteOfBar = minutesPerBar;
-    for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)     // minutes after the close are left out
+
+    // Some shares are also traded after the close: these minutes are left out.
+    for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)
     {
+        // Money flows (purchases and sales) are totals since the opening, but a bar adds up those of single minutes.
         const auto minute = withoutRunningTotals (minutes[m], minutes[m - 1]);
         if (m <= lastMinuteOfBar)
             append (bars.back(), minute);
@@ -313,16 +339,23 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int firstDay, const Question& qu
     return bars;
 }
 
-// Estimates from which day on a chart has enough bars, rather too early than too late.
+// Estimates from which trading day on a chart has as many bars as it asks for. Too early a day does little harm, but if
+// there are too few bars, the caller has to make all that the chart can have.
 int Charts::estimateFirstDay (const Question& question) const
 {
-    constexpr int mostDaysPerBar[] = { 1, 5, 23, 66 };   // trading days in a day, a week, a month and a quarter
-    constexpr int longestSuspension = 70;                // a share may be without trade for so many days, which is longer than any bar
+    // A bar shows a day, a week, a month or a quarter: these have so many trading days at most.
+    constexpr int mostDaysPerBar[] = { 1, 5, 23, 66 };
+
+    // Without this limit, a very large count would overflow an `int`.
     constexpr size_t mostBars = 5000;
     const int barCount = static_cast<int> (std::min (question.request.count, mostBars));
     const int daysPerBar = mostDaysPerBar[question.request.period - dayPeriod];
+
+    // The first week, month or quarter is left out, as it may be incomplete: this takes the days of one more bar. A
+    // share gets even more, as it may have been suspended from trade for some time.
+    constexpr int spareDaysOfShare = 70;
     const bool isShare = directory.findShare (question.info.code) != nullptr;
-    const int spareDays = isShare ? longestSuspension : daysPerBar + 1;          // index: more than a bar, as the first one may be incomplete
+    const int spareDays = isShare ? spareDaysOfShare : daysPerBar + 1;
     return question.lastDay() - barCount * daysPerBar - spareDays;
 }
 
@@ -356,16 +389,21 @@ static std::vector<PriceDrop> findDropsAfterDividends (const DailyModel& model, 
     return drops;
 }
 
-// Makes the bars that a chart asks for, and some earlier ones if there are any. They tell the caller that the chart can go further back.
+// Makes the bars that a chart asks for: each shows the prices of some minutes, a day, a week, a month or a quarter. If
+// there are earlier bars, some of them are added, which tells the caller that the chart can go further back.
 std::vector<v1::HisQuote> Charts::barsAndSomeEarlier (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
     if (request.period < 0 || request.period > quarterPeriod)
         return {};
     const int firstDayWithBar = firstDayInCharts (model.fixedHistory(), info.code, present.day);
     Question question { .info = info, .present = present, .request = request, .firstDayWithBar = firstDayWithBar, .dropsAfterDividends = {} };
+
+    // When a company pays a dividend, its share price drops by as much. An adjusted chart doesn't show these drops.
     const auto* share = directory.findShare (info.code);
-    if (share != nullptr && request.adjustment != Adjustment::none)      // an adjustment removes the drops in price after dividends
+    if (share != nullptr && request.adjustment != Adjustment::none)
         question.dropsAfterDividends = findDropsAfterDividends (model, *share, firstDayWithBar, present.day);
-    return request.period < dayPeriod ? intradayBars (question) : longBars (question);       // both make more bars than asked for, if they can
+
+    const bool areBarsShorterThanDay = request.period < dayPeriod;
+    return areBarsShorterThanDay ? intradayBars (question) : longBars (question);
 }
 } // namespace market

@@ -75,55 +75,70 @@ struct AveragePrice
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
     : directory (d), model (m), shares (s), blocks (b), quotes (q) {}
 
-// What has been traded of a share in the running minute. If this is nothing, its price is that of the minute before.
-static Minute runningMinute (const DayPath& day, Progress now)
+// What has been traded of a share in the running minute up to now. The exchange is simulated, so all trades of the
+// minute are known beforehand, at most one for every three seconds: the later ones don't count yet.
+static Minute runningMinute (const DayPath& minutesOfDay, Progress now)
 {
     SlotTrades tradesEveryThreeSeconds;
-    day.fillTrades (now.minute, tradesEveryThreeSeconds);
+    minutesOfDay.fillTrades (now.minute, tradesEveryThreeSeconds);
     const auto tradesUntilNow = std::span (tradesEveryThreeSeconds).first (static_cast<size_t> (now.threeSecondSlots));
-    auto minute = minuteOf (tradesUntilNow, day.firstPriceOf (now.minute));
+    auto minute = minuteOf (tradesUntilNow, minutesOfDay.firstPriceOf (now.minute));
+
+    // Without trade, the price of the minute before stays. There is one: minute 0, the opening auction, never runs.
     if (minute.lots == 0)
-        minute.last = minute.high = minute.low = day[now.minute - 1].last;       // minute 0 is the opening auction, which never runs
+        minute.last = minute.high = minute.low = minutesOfDay[now.minute - 1].last;
     return minute;
 }
 
 static Minute minuteUntilNow (const DayPath& day, int number, Progress now) { return number < now.minute ? day[number] : runningMinute (day, now); }
 
-// Adds the minutes of a share up to now to its chart.
-static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now, std::vector<v1::HisQuote>& chart)
+// Adds the minutes of a share up to now to its chart. The simulated exchange counts prices in small steps (mostly 0.01
+// yuan) and shares in lots (mostly of 100), but the chart needs yuan and single shares: `bar.units` converts them.
+static void addShareMinutes (const DayPath& minutesOfDay, const DayBar& bar, Progress now, std::vector<v1::HisQuote>& chart)
 {
     const int minuteCount = now.isMinuteRunning() ? now.minute + 1 : now.minute;
-    int64_t lotsSoFar = 0, amountSoFar = 0;              // amounts: price steps times lots
+
+    // An amount is the money that was paid: price steps times lots.
+    int64_t lotsSoFar = 0, amountSoFar = 0;
     for (int m = 0; m < minuteCount; ++m)
     {
-        const auto minute = minuteUntilNow (day, m, now);
-        const int open = minute.lots > 0 ? day.firstPriceOf (m) : minute.last;
+        const auto minute = minuteUntilNow (minutesOfDay, m, now);
+        const int open = minute.lots > 0 ? minutesOfDay.firstPriceOf (m) : minute.last;
         auto quote = quoteOf (minute, open, bar.units, endOfMinute (midnightOf (bar.day), m));
         quote.volume = bar.units.lotsToShares (minute.lots);
+
+        // The minute's amount in yuan is the difference of two totals, so that rounding errors don't add up.
         const double yuanBefore = bar.units.amountToYuan (amountSoFar);
         lotsSoFar += minute.lots;
         amountSoFar += minute.amount;
-        quote.amount = bar.units.amountToYuan (amountSoFar) - yuanBefore;        // a difference of totals, so that rounding errors don't add up
+        quote.amount = bar.units.amountToYuan (amountSoFar) - yuanBefore;
+
+        // The average price is that of all trades since the opening.
         const double averageInSteps = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
         quote.averagePrice = averageInSteps / bar.units.stepsPerYuan;
         chart.push_back (quote);
     }
 }
 
-// Fills in how much money has flowed into and out of a share by the end of each minute. The running minute has only a part of its flows.
+// Fills in the money flows of a share's chart: how much large and small orders have bought and sold by the end of each
+// minute. The simulation only knows the flows of whole days: `flowsByMinute` divides them among the minutes.
 void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const
 {
     FlowsByMinute flowsByMinute = shares.flowCounterAtOpening (share, bar);
-    Flows totalFlows {};
-    int64_t totalAmount = 0;                             // both totals: since the opening
+    Flows flowsSinceOpening {};
+    int64_t amountSinceOpening = 0;
     for (int m = 0; m < std::ssize (chart); ++m)
     {
         const auto& wholeMinute = day[m];
         flowsByMinute.addMinute (wholeMinute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
-        const auto amountOfMinute = minuteUntilNow (day, m, now).amount;         // less than that of the whole minute if it still runs
-        totalFlows += scaledFlows (flowsByMinute.ofLatestMinute(), amountOfMinute, wholeMinute.amount);  // in proportion to the amounts
-        totalAmount += amountOfMinute;
-        setFlows (chart[static_cast<size_t> (m)], flowsInYuan (totalFlows, bar.units, totalAmount));  // rounded to add up to the total amount
+
+        // In the running minute, only a part of the money has been traded up to now: the same part of its flows counts.
+        const auto amountUntilNow = minuteUntilNow (day, m, now).amount;
+        flowsSinceOpening += scaledFlows (flowsByMinute.ofLatestMinute(), amountUntilNow, wholeMinute.amount);
+        amountSinceOpening += amountUntilNow;
+
+        // The flows are rounded to yuan in such a way that they still add up to the whole amount.
+        setFlows (chart[static_cast<size_t> (m)], flowsInYuan (flowsSinceOpening, bar.units, amountSinceOpening));
     }
 }
 
@@ -160,37 +175,43 @@ static void addTradeOfRunningMinute (DayByMinute& day)
     day.flowsSoFar.push_back (day.total->flows);         // money flows are kept as totals since the opening
 }
 
-// Turns the minutes of an index or a sector into records for a chart. Each opens at the last price of the minute before, or as close as it came.
+// Turns the minutes of an index or a sector into records for its chart. They have points instead of a price, which are
+// treated in the same way.
 static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minutes, int64_t midnight)
 {
     std::vector<v1::HisQuote> quotes;
-    AveragePrice average;
+    AveragePrice averageSinceOpening;
     for (size_t m = 0; m < minutes.size(); ++m)
     {
         const auto& minute = minutes[m];
-        const int expectedOpen = m == 0 ? minute.last : minutes[m - 1].last;     // no minute comes before the first
+
+        // A minute opens where the one before ended, or as close to that as its own lowest and highest points allow.
+        const int expectedOpen = m == 0 ? minute.last : minutes[m - 1].last;
         const int open = std::clamp (expectedOpen, minute.low, minute.high);
         auto quote = quoteOf (minute, open, unitsOfIndices, endOfMinute (midnight, static_cast<int> (m)));
         quote.volume = minute.volume;
         quote.amount = static_cast<double> (minute.amount);
-        average.addMinute (minute);
-        quote.averagePrice = average.get (unitsOfIndices);
+        averageSinceOpening.addMinute (minute);
+        quote.averagePrice = averageSinceOpening.get (unitsOfIndices);
         quotes.push_back (quote);
     }
     return quotes;
 }
 
-// The chart of an index or a sector on a day. Main indices have a second line (the leading line), in which all companies weigh the same.
+// Makes the chart of an index or a sector on a day. Large companies move an index more than small ones. So the chart of
+// a main index has a second line, the leading line, in which all companies weigh the same.
 static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const DayByMinute& day, int64_t midnight)
 {
     auto chart = quotesOf (day.minutes, midnight);
-    const bool areFlowsKnown = day.total->flows != Flows();              // flows: how much money went into and out of its shares
+
+    // Flows tell how much money went into and out of the shares. If they aren't known, all of them are 0.
+    const bool areFlowsKnown = day.total->flows != Flows();
     for (size_t m = 0; m < chart.size(); ++m)
     {
         if (isMainIndex (info.code))
             chart[m].leadingLine = unitsOfIndices.priceToYuan (day.minutes[m].equalWeightLast);
         if (areFlowsKnown)
-            setFlows (chart[m], day.flowsSoFar[m]);      // from the opening to the end of this minute
+            setFlows (chart[m], day.flowsSoFar[m]);
     }
     return chart;
 }
@@ -206,18 +227,20 @@ static DayPath makeUpMinutes (DayBar bar, uint64_t seed, const IntradayShape& sh
     return DayPath (bar, seed, shape, DayPath::Kind::index);
 }
 
-// Turns the minutes of an index or a sector into records for a chart. If the volume of the day is unknown, theirs is, too.
+// Turns the made-up minutes of an index or a sector into records for its chart.
 static std::vector<v1::HisQuote> quotesOf (const DayPath& minutes, const DayBar& day)
 {
     std::vector<v1::HisQuote> quotes;
-    AveragePrice average;
+    AveragePrice averageSinceOpening;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = minutes[m];
         const int open = minutes.firstPriceOf (m);
         auto quote = quoteOf (minute, open, day.units, endOfMinute (midnightOf (day.day), m));
-        average.addMinute (minute);
-        quote.averagePrice = average.get (day.units);
+        averageSinceOpening.addMinute (minute);
+        quote.averagePrice = averageSinceOpening.get (day.units);
+
+        // If the volume of the day isn't known, the minutes have an invented one, which the chart must not show.
         if (isVolumeKnown (day))
         {
             quote.volume = day.units.lotsToShares (minute.lots);
@@ -228,112 +251,150 @@ static std::vector<v1::HisQuote> quotesOf (const DayPath& minutes, const DayBar&
     return quotes;
 }
 
-// Makes up the leading line of an index, which shows how its average share does: it wanders a little away from the index.
+// Makes up the second line in the chart of an index, the leading line. It shows how the average share does, while the
+// index itself depends most on large companies. So the line wanders a little away from the index.
 static void makeUpLineOfAverageShare (std::vector<v1::HisQuote>& minutes, uint64_t seed, const DayBar& day)
 {
     const double previousClose = day.units.priceToYuan (day.previousClose);
-    constexpr double usualMove = 0.00012;                // in a minute, as a part of the previous close
-    double distance = 0;
+
+    // The line's usual move in a minute, as a part of the previous close (the last points of the day before).
+    constexpr double usualMove = 0.00012;
+    double distanceFromIndex = 0;
     for (size_t m = 0; m < minutes.size(); ++m)
     {
-        distance += usualMove * randomNormal (seed, forLeadingLine, static_cast<uint64_t> (m));
-        minutes[m].leadingLine = roundToHundredths (minutes[m].price + previousClose * distance);
+        distanceFromIndex += usualMove * randomNormal (seed, forLeadingLine, static_cast<uint64_t> (m));
+        minutes[m].leadingLine = roundToHundredths (minutes[m].price + previousClose * distanceFromIndex);
     }
 }
 
-// Splits the money that flowed into and out of an index over the minutes of a day, at random. More flows in if a minute ends above its first price.
+// Makes up how much money flowed into and out of the shares of an index or a sector in each minute of a day, as only
+// the sums of the whole day are known. More flows in while the points rise.
 static void splitFlows (std::vector<v1::HisQuote>& chart, uint64_t seed, const DayPath& minutes, const Flows& flowsOfDay)
 {
-    FlowsByMinute flows (flowsOfDay);
+    FlowsByMinute flowsByMinute (flowsOfDay);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const auto& minute = minutes[m];                 // its last price, and how much was traded
-        flows.addMinute (minute, minutes.firstPriceOf (m), randomBits (seed, static_cast<uint64_t> (m)));
-        setFlows (chart[static_cast<size_t> (m)], flows.soFar());
+        const auto& minute = minutes[m];
+        flowsByMinute.addMinute (minute, minutes.firstPriceOf (m), randomBits (seed, static_cast<uint64_t> (m)));
+
+        // The chart shows totals since the opening.
+        setFlows (chart[static_cast<size_t> (m)], flowsByMinute.soFar());
     }
 }
 
-// Makes up the minutes of a block (an index or a sector) from the prices of a day and, if known, the money that flowed in and out on that day.
+// Makes up the minute chart of a block (an index or a sector) on a day of which only the first, highest, lowest and
+// last points are known.
 MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const
 {
     const auto& bar = day.bar;
     if (! bar.traded)
         return {};
-    const auto seedOfIndex = model.seedFor (hashText (info.code));
-    const auto seed = randomBits (seedOfIndex, forMinutesOfIndex, static_cast<uint64_t> (bar.day));
-    const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));        // they go a little with the whole market
+
+    // All random numbers follow from the seed, so the chart is the same whenever it is asked for.
+    const auto seedOfBlock = model.seedFor (hashText (info.code));
+    const auto seed = randomBits (seedOfBlock, forMinutesOfIndex, static_cast<uint64_t> (bar.day));
+
+    // The points go a little with the whole market.
+    const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));
     auto chart = quotesOf (minutes, bar);
-    if (isMainIndex (info.code))                         // its chart has a second line, which shows how the average share does
+
+    // The chart of a main index has a second line, which shows how the average share does.
+    if (isMainIndex (info.code))
         makeUpLineOfAverageShare (chart, seed, bar);
+
+    // Flows tell how much money went into and out of the shares.
     if (hasKnownFlows (day))
         splitFlows (chart, seed, minutes, day.flows);
     return { headOf (info.code, bar), std::move (chart) };
 }
 
-// Makes the minute chart of a share on a day. If its prices come from a file that ends before today, the file's newest day stands for today.
+// Makes the minute chart of a share on a day. The prices of some shares come from a file instead of the simulation. If
+// the file ends before today, its newest day stands for today.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);     // `facts` replaces a missing today
+    // For today, `facts` gives the newest day of such a file.
+    const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);
     if (! bar.traded)
         return {};
+
+    // The chart ends at the close, which is the end of the trading day, or now.
     const auto minutesOfDay = shares.minutesOfDay (share, bar);
-    const auto endOfChart = isDayOver (share, day, present) ? wholeDay : present.progress;       // the close, or now
+    const auto endOfChart = isDayOver (share, day, present) ? wholeDay : present.progress;
     std::vector<v1::HisQuote> chart;
     chart.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
     addShareMinutes (*minutesOfDay, bar, endOfChart, chart);
-    if (areFlowsKnown (share, day, present))             // not if the day is long ago, or the share is traded in foreign money
+
+    // Flows tell how much money went into and out of the share. They aren't known of days long ago, and never of shares
+    // that are traded in foreign money.
+    if (areFlowsKnown (share, day, present))
         fillShareFlows (share, bar, *minutesOfDay, endOfChart, chart);
+
+    // Some shares are traded for some more minutes after the close.
     if (share.isTradedAfterHours())
         addMinutesAfterHours (quotes, share, bar, afterHoursMinutesOn (day, present), chart);
     return { headOf (share.info->code, bar), std::move (chart) };
 }
 
-// The minutes of an index or a sector today, up to now.
+// Makes today's minute chart of a block (an index or a sector) up to now.
 static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays& blocks, int indexOrSector, const Present& present)
 {
+    // `total` is the day so far: its points, and what has been traded of all shares in the block.
     constexpr bool withHighAndLow = true;
     const auto now = present.progress;
     const auto total = blocks.snapshot (indexOrSector, present.day, now, ShareDays::withFlows, withHighAndLow);
     DayByMinute today { .total = total, .minutes = blocks.minutes (indexOrSector, present.day, now),
                         .flowsSoFar = blocks.flowsByMinute (indexOrSector, present.day, now.minute) };
+
+    // The running minute has no trade yet: it gets that of the day so far, less that of all earlier minutes.
     if (now.isMinuteRunning())
-        addTradeOfRunningMinute (today);                 // what was traded today up to now, less the trade of earlier minutes
+        addTradeOfRunningMinute (today);
+
+    // Points are counted in hundredths, and converted like prices.
     const double previousClose = unitsOfIndices.priceToYuan (total->previousClose);
     return { { info.code, present.midnight, previousClose }, chartOf (info, today, present.midnight) };
 }
 
-// The prices of an index or a sector on a past day. If it didn't exist yet, nothing was traded.
+// Finds a past day of a block (an index or a sector). If the block has no such day, the result is one without trade.
 static BlockDay findPastDay (const BlockDays& blocks, int indexOrSector, int day, int today)
 {
-    const DaySpan dayWithExactPrices { day, day };       // only one, because exact prices take long to find
-    const auto dayAndLaterOnes = blocks.days (indexOrSector, day, today, dayWithExactPrices);     // `days` always includes all later ones
-    const bool existed = ! dayAndLaterOnes.empty() && dayAndLaterOnes.front().bar.day == day;
-    return existed ? dayAndLaterOnes.front() : BlockDay();
+    // `days` gives all later days, too. Exact highest and lowest points take long to find: only this day needs them.
+    const DaySpan dayWithExactPoints { day, day };
+    const auto dayAndLaterOnes = blocks.days (indexOrSector, day, today, dayWithExactPoints);
+    const bool isFound = ! dayAndLaterOnes.empty() && dayAndLaterOnes.front().bar.day == day;
+    return isFound ? dayAndLaterOnes.front() : BlockDay();
 }
 
-// The prices of an index or a sector on a day, from a file. If the file ends before today, its newest day replaces today.
+// Finds a day of a block (an index or a sector) whose points come from a file instead of the simulation. If the file
+// ends before today, its newest day stands for today.
 static BlockDay findDayInFile (const BlockDays& blocks, int indexOrSector, int day, int today)
 {
     if (day < today)
         return findPastDay (blocks, indexOrSector, day, today);
+
+    // The file has the highest and lowest points of all days: they needn't be searched for.
     constexpr int firstDay = 0;
-    const auto daysInFile = blocks.days (indexOrSector, firstDay, today, {});
+    const DaySpan noDaysToSearch {};
+    const auto daysInFile = blocks.days (indexOrSector, firstDay, today, noDaysToSearch);
     return daysInFile.empty() ? BlockDay() : daysInFile.back();
 }
 
-// The minutes of an index or a sector on a day. Only those of today and yesterday are known: others are made up from the prices of the day.
+// Makes the minute chart of a block (an index or a sector) on a day. The minutes of today and yesterday are added up
+// from those of its shares. Older ones are made up to fit the known points of their day.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const int indexOrSector = directory.findBlock (info.code);
-    if (blocks.isFromFile (indexOrSector))               // a file has the prices of each day, but no minutes
+
+    // The points of some blocks come from a file, which has whole days but no minutes.
+    if (blocks.isFromFile (indexOrSector))
         return makeUpBlockMinutes (info, findDayInFile (blocks, indexOrSector, day, present.day));
+
     if (day == present.day)
         return blockMinutesUntilNow (info, blocks, indexOrSector, present);
     const auto pastDay = findPastDay (blocks, indexOrSector, day, present.day);
     if (! pastDay.bar.traded)
         return {};
-    if (const auto knownMinutes = blocks.yesterdayByMinute (indexOrSector, day, present.day))
-        return { headOf (info.code, pastDay.bar), chartOf (info, *knownMinutes, midnightOf (day)) };
+    if (const auto minutesOfYesterday = blocks.yesterdayByMinute (indexOrSector, day, present.day))
+        return { headOf (info.code, pastDay.bar), chartOf (info, *minutesOfYesterday, midnightOf (day)) };
     return makeUpBlockMinutes (info, pastDay);
 }
 

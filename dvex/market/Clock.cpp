@@ -16,12 +16,16 @@ static int64_t latestMorning()
     return midnightOf (latestTradingDay) + 10 * 3600 + 30 * 60;
 }
 
-// Starts the simulated exchange's clock at `start` or, if this is 0, in the latest morning. It leaves 300 trading days before and after it.
+// Sets the clock of the simulated exchange to `start` or, if this is 0, to 10:30 on the latest trading day. The
+// exchange only knows the trading days of some years, so the clock starts well within them.
 Clock::Clock (int64_t start, double newSpeed) : speed (withinLimits (newSpeed))
 {
+    // A trading day is known by its number in the list of all trading days.
     constexpr int daysOfPast = 300, daysOfFuture = 300;
     const int firstDay = daysOfPast, lastDay = static_cast<int> (allTradingDays().size()) - daysOfFuture;
-    const auto earliest = midnightOf (firstDay) + clock_times::dayChange;        // 9:00, when the exchange begins to show this day
+
+    // The exchange begins to show a new day at 9:00. Before that, it would still show the day before `firstDay`.
+    const auto earliest = midnightOf (firstDay) + clock_times::dayChange;
     const auto latest = midnightOf (lastDay);
     timeWhenSet = std::clamp (start == 0 ? latestMorning() : start, earliest, latest);
 }
@@ -49,13 +53,17 @@ void Clock::move (int64_t newTime, std::optional<double> newSpeed)
         speed = withinLimits (*newSpeed);
 }
 
-// Which trading day the quotes speak of at a time, and how far trade has come on that day, also after hours. A new day begins at 9:00.
+// Tells which trading day the simulated exchange shows at a time, and how far trade has come on that day.
 Present presentAt (int64_t time)
 {
     Present present { .time = time };
+
+    // A new day begins at 9:00. Until then, the exchange still shows the trading day before.
     present.day = std::max (0, tradingDayNumber (time - clock_times::dayChange));
     present.midnight = midnightOf (present.day);
     present.progress = progressAt (present.midnight, time);
+
+    // Some shares are traded for some more minutes after the close. The running one counts, too.
     const auto secondsAfterHours = time - (present.midnight + clock_times::afterHoursStart);
     const auto minutesBegun = secondsAfterHours < 0 ? 0 : secondsAfterHours / 60 + 1;
     present.afterHoursMinutes = static_cast<int> (std::min<int64_t> (minutesBegun, afterHoursMinutesPerDay));

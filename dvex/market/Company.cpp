@@ -41,14 +41,18 @@ double fluctuationOf (const Share& share) { return share.scenario == Scenario::l
 double profitGrowthOf (const Share& share) { return randomPercent (-6, 24, share, Trait::growth); }      // a year
 double equityGrowthOf (const Share& share) { return 0.03 + 0.5 * profitGrowthOf (share); }               // in a year with a profit
 
-// A random part between `from` and `to` percent, which changes slowly from one report of a company to the next.
+// Makes up a factor between `from` and `to` percent, by which a figure of a simulated company differs from its usual
+// size. It changes slowly from one quarterly report to the next.
 double changingPercent (double from, double to, const Share& share, Trait figure, const Report& report)
 {
+    // Each year has a random number from 0 to 1. With each quarter, it comes closer to that of the next year.
     const double randomThisYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year)));
     const double randomNextYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year + 1)));
     const double random = std::lerp (randomThisYear, randomNextYear, report.quarter / 4.0);
+
+    // 0 gives `from` percent, and 1 gives `to` percent. As a factor, 90 percent are 0.9.
     const double middle = (from + to) / 2 / 100, mostFromMiddle = (to - from) / 2 / 100;
-    return middle + mostFromMiddle * (2 * random - 1);   // `from` percent if `random` is 0, `to` percent if it is 1
+    return middle + mostFromMiddle * (2 * random - 1);
 }
 
 double rounded (double value) { return std::floor (value + 0.5); }
@@ -75,14 +79,21 @@ static double profitOrLossWithoutGrowth (const Share& share, int year, const Dai
     return model.losesMoneyIn (share, year) ? usualProfitIn2024 (share) * -lossRatioOfBadYear : usualProfitIn2024 (share);
 }
 
-// Makes up what a simulated company earns in a quarter, in yuan. In some years it makes a loss, which is below 0.
+// Makes up what a simulated company earns in a quarter of a year, in yuan. A loss is below 0.
 double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
-    constexpr double partsOfYear[] = { 0.22, 0.26, 0.28, 0.24 };
-    const double yearlyGrowth = share.losesEveryYear ? steadyLossGrowth : profitGrowthOf (share);     // steady losses all grow at one rate
+    // Companies that lose money every year lose more each time, all at the same rate.
+    const double yearlyGrowth = share.losesEveryYear ? steadyLossGrowth : profitGrowthOf (share);
     const double growthSince2024 = exponential (yearlyGrowth * (year - 2024));
-    const double luck = 1 + fluctuationOf (share) * randomNormal (model.seedOf (share), forQuarter, static_cast<uint64_t> (year * 4 + quarter));
-    return rounded (profitOrLossWithoutGrowth (share, year, model) * partsOfYear[quarter - 1] * growthSince2024 * luck);
+
+    // By chance, the profit or loss is a little larger or smaller than usual.
+    const auto numberOfQuarter = static_cast<uint64_t> (year * 4 + quarter);
+    const double randomFactor = 1 + fluctuationOf (share) * randomNormal (model.seedOf (share), forQuarter, numberOfQuarter);
+
+    // Which part of a year's profit each of the four quarters brings.
+    constexpr double partsOfYear[] = { 0.22, 0.26, 0.28, 0.24 };
+    const double profitWithoutGrowth = profitOrLossWithoutGrowth (share, year, model) * partsOfYear[quarter - 1];
+    return rounded (profitWithoutGrowth * growthSince2024 * randomFactor);
 }
 
 // The first and the last day on which a company may publish its report on a quarter.
@@ -98,12 +109,16 @@ static std::pair<int64_t, int64_t> daysToPublish (const Share& share, int year, 
     return { std::max (timeOfDate (year, 4, 12), dayAfterAnnualReport), timeOfDate (year, 4, 30) };
 }
 
-// Makes up the day on which a simulated company publishes its report on a quarter. Most reports come late.
+// Makes up the day on which a simulated company publishes its report on a quarter. Most reports come late in the time
+// that is allowed for them.
 int64_t Company::publishedOn (const Share& share, int year, int quarter)
 {
     const auto [firstDay, lastDay] = daysToPublish (share, year, quarter);
     const auto possibleDays = static_cast<double> ((lastDay - firstDay) / secondsPerDay + 1);
-    const double random = randomOf (share, Trait::dayOfReport + static_cast<uint64_t> (quarter)), lateness = std::sqrt (random);
+
+    // The square root of a number from 0 to 1 is larger than the number: this makes most reports late.
+    const double random = randomOf (share, Trait::dayOfReport + static_cast<uint64_t> (quarter));
+    const double lateness = std::sqrt (random);
     return firstDay + static_cast<int64_t> (lateness * possibleDays) * secondsPerDay;
 }
 
@@ -119,12 +134,18 @@ Report Company::latestReport (const Share& share, int64_t time) const
     return {};
 }
 
-// Makes up the income from which a simulated company made this profit or loss in a year, or in its first quarters: all in yuan.
+// Makes up the income of a simulated company (all that its customers paid) from its profit or loss in the same part of
+// a year. Both are in yuan.
 static double incomeFor (double profitOrLoss, const Share& share, int year)
 {
-    const double usualMargin = industryOf (share).netMargin / 100 * profitabilityOf (share);             // profit as part of the income
-    const double luck = 0.9 + 0.2 * randomFraction (share.key, forIncome, static_cast<uint64_t> (year));
-    return rounded (std::abs (profitOrLoss) / usualMargin * luck);
+    // The margin is the part of the income that is left as profit.
+    const double usualMargin = industryOf (share).netMargin / 100 * profitabilityOf (share);
+
+    // By chance, the income of a year is up to 10 percent lower or higher than usual.
+    const double randomFactor = 0.9 + 0.2 * randomFraction (share.key, forIncome, static_cast<uint64_t> (year));
+
+    // A loss counts like a profit of the same size, as income is never below 0.
+    return rounded (std::abs (profitOrLoss) / usualMargin * randomFactor);
 }
 
 // Which part of a year lies between the beginning of 2024 and `time`. If `time` is earlier, the part is below 0.
@@ -133,27 +154,39 @@ static double partOfYearSince2024 (int year, double time) { return std::clamp<do
 // What a company loses in some years if its yearly loss grows steadily.
 static double totalOfGrowingLoss (double yearlyLoss, double growth, double years) { return yearlyLoss * (exponential (growth * years) - 1) / growth; }
 
-// By which factor a simulated company's equity at a time differs from that at the beginning of 2024. 2025.5 is the middle of 2025.
+// By which factor the equity of a simulated company (the money that belongs to its owners) changes from the beginning
+// of 2024 to `time`, which may also be earlier. 2025.5 is the middle of 2025.
 static double equityGrowthSince2024 (const Share& share, double equityIn2024, double time, const DailyModel& model)
 {
+    // The usual return is what such a company earns in a year, as a part of its equity.
     const double yearsSince2024 = time - 2024, usualReturn = usualProfitIn2024 (share) / equityIn2024;
-    const double steadyLoss = lossRatioOfEveryYear * usualReturn;        // in 2024, as a part of the equity
+
+    // Some companies lose money every year, and each year more.
+    const double lossIn2024 = lossRatioOfEveryYear * usualReturn;
     if (share.losesEveryYear)
-        return exponential (-totalOfGrowingLoss (steadyLoss, steadyLossGrowth, yearsSince2024));
+        return exponential (-totalOfGrowingLoss (lossIn2024, steadyLossGrowth, yearsSince2024));
+
+    // For the others, all years count as good ones at first.
     const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = lossRatioOfBadYear * usualReturn;
-    double exponent = growthInGoodYear * yearsSince2024;                 // as if all years were good; below 0 if `time` is before 2024
-    const auto [firstYear, lastYear] = std::minmax ({ 2024, static_cast<int> (time) });      // `time` may be before 2024: then year 2024 adds 0
+    double exponent = growthInGoodYear * yearsSince2024;
+
+    // Then, each bad year gets a loss in place of its growth. If `time` is before 2024, the parts of years are below 0,
+    // and 2024 itself adds nothing.
+    const auto [firstYear, lastYear] = std::minmax ({ 2024, static_cast<int> (time) });
     for (int year = firstYear; year <= lastYear; ++year)
-        if (model.losesMoneyIn (share, year))            // a loss in place of the growth
-            exponent -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);     // below 0 for years before 2024
+        if (model.losesMoneyIn (share, year))
+            exponent -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);
     return exponential (exponent);
 }
 
 // Makes up the equity of a simulated company at the end of a quarter, in yuan: the money that belongs to its owners.
 static double equityAfter (const Share& share, int year, int quarter, const DailyModel& model)
 {
+    // That of 2024 follows from the profit: if this is 10 percent of the equity, the equity is 10 times the profit.
     const double profitInPercentOfEquity = industryOf (share).equityReturn * profitabilityOf (share);
-    const double equityIn2024 = 100 * usualProfitIn2024 (share) / profitInPercentOfEquity;      // at 10 percent, it is 10 times the profit
+    const double equityIn2024 = 100 * usualProfitIn2024 (share) / profitInPercentOfEquity;
+
+    // A time is a year with a fraction: the second quarter of 2025 ends at 2025.5.
     const double endOfQuarter = year + quarter / 4.0;
     return rounded (equityIn2024 * equityGrowthSince2024 (share, equityIn2024, endOfQuarter, model));
 }
@@ -182,15 +215,20 @@ Report Company::reportOn (const Share& share, int year, int quarter) const
     return report;
 }
 
-// Makes up which part of its assets a simulated company owes to others. Banks differ little in this.
+// Makes up which part of all that it has (its assets) a simulated company owes to others. Banks differ little in this.
 static double partOwed (const Share& share, const Report& report)
 {
     const auto& industry = industryOf (share);
-    const double factorOfCompany = isBank (industry) ? randomPercent (98, 102, share, Trait::debt)       // 0.98 to 1.02
+
+    // A company always owes more or less than is usual in its industry: a bank 0.98 to 1.02 times as much.
+    const double factorOfCompany = isBank (industry) ? randomPercent (98, 102, share, Trait::debt)
                                                      : randomPercent (60, 125, share, Trait::debt);
+
+    // This changes a little from report to report.
     const double changeOverTime = isBank (industry) ? changingPercent (99.5, 100.5, share, Trait::debt, report)
                                                     : changingPercent (90, 110, share, Trait::debt, report);
-    return std::min (0.95, industry.debt / 100 * factorOfCompany * changeOverTime);
+    const double usualPart = industry.debt / 100;
+    return std::min (0.95, usualPart * factorOfCompany * changeOverTime);
 }
 
 // Makes up what a simulated company owes and owns, in yuan.
@@ -221,25 +259,33 @@ static void fillReserves (v1::Financial& f, const Share& share, const Report& re
     f.cashPerShare = roundToTenThousandths (usualCash * changingPercent (20, 180, share, Trait::cash, report) / f.totalShares);
 }
 
-// Makes up the gross margin of a simulated company, in percent. It is close to what is usual in the industry.
+// Makes up the gross margin of a simulated company: which part of its income is left after the cost of the goods that
+// it sells, in percent. It is close to what is usual in the industry.
 static double makeUpGrossMargin (const Share& share, const Report& report, double operatingMargin)
 {
     const double usualMargin = industryOf (share).grossMargin * randomPercent (80, 120, share, Trait::grossMargin) * profitabilityOf (share);
     const double margin = usualMargin * changingPercent (90, 110, share, Trait::grossMargin, report);
+
+    // The operating margin is what is left after all other costs of the business, too: it must be smaller.
     const double lowest = std::max (2.0, operatingMargin + 2), highest = 93;
     return roundToHundredths (std::clamp (margin, lowest, highest));
 }
 
-// Fills in the profit margins and the growth of a simulated company, in percent.
-static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Report& report)
+// Fills in which part of its income a simulated company keeps as profit (its margins), and how much its profit and
+// income have grown since the same part of the year before. All figures are in percent.
+static void fillMarginsAndGrowth (v1::Financial& figures, const Share& share, const Report& report)
 {
-    f.netMargin = percentOf (report.profitYearToDate, report.incomeYearToDate);
-    f.operatingMargin = percentOf (report.operatingProfitYearToDate, report.incomeYearToDate);
+    figures.netMargin = percentOf (report.profitYearToDate, report.incomeYearToDate);
+    figures.operatingMargin = percentOf (report.operatingProfitYearToDate, report.incomeYearToDate);
+
+    // The gross margin is what is left after the cost of the goods. Banks and the like sell none.
     const bool sellsGoods = industryOf (share).grossMargin > 0;
     if (sellsGoods)
-        f.grossMargin = makeUpGrossMargin (share, report, f.operatingMargin);
-    f.profitGrowth = growthInPercent (report.profitYearToDateBefore, report.profitYearToDate);
-    f.incomeGrowth = roundToHundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));  // unlike profit, never below 0
+        figures.grossMargin = makeUpGrossMargin (share, report, figures.operatingMargin);
+
+    // Unlike income, profit may be below 0. Its growth is unknown if a loss has become a profit, or a profit a loss.
+    figures.profitGrowth = growthInPercent (report.profitYearToDateBefore, report.profitYearToDate);
+    figures.incomeGrowth = roundToHundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));
 }
 
 // The sums of money behind the ratios in a simulated company's report.
@@ -255,28 +301,32 @@ static std::shared_ptr<dvex::FinSupplement> supplementOf (const Share& share, co
     return supplement;
 }
 
-// The figures of a simulated company as its latest report gives them at a time; null if it has published none.
+// Collects the figures of a simulated company as its latest report gives them at a time. Null if it has published none.
 std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t time) const
 {
     const auto report = latestReport (share, time);
     if (report.quarter == 0)
         return nullptr;
     auto record = std::make_shared<v1::Financial>();
-    auto& f = *record;
-    f.code = share.info->code;
-    f.name = share.info->name;
+    auto& figures = *record;
+    figures.code = share.info->code;
+    figures.name = share.info->name;
+
+    // Circulating shares are those that can be traded: A shares in yuan, B shares in foreign money.
     const int today = presentAt (time).day;
-    f.totalShares = model.totalShares (share, today);
-    f.CirculateEquityA = share.isBShare() ? 0 : model.circulatingShares (share, today);
-    f.CirculateEquityB = share.isBShare() ? model.circulatingShares (share, today) : 0;
-    f.equity = report.equity;
-    f.basicEps = roundToTenThousandths (report.profitYearToDate / f.totalShares);        // earnings per share
-    f.netAssetsPerShare = roundToTenThousandths (f.equity / f.totalShares);
-    f.roe = percentOf (report.profitYearToDate, f.equity);       // return on equity
-    fillDebtsAndAssets (f, share, report);
-    fillReserves (f, share, report);
-    fillMarginsAndGrowth (f, share, report);
-    f.supplement (supplementOf (share, report));
+    figures.totalShares = model.totalShares (share, today);
+    figures.CirculateEquityA = share.isBShare() ? 0 : model.circulatingShares (share, today);
+    figures.CirculateEquityB = share.isBShare() ? model.circulatingShares (share, today) : 0;
+
+    // Equity is the money that belongs to the owners. `basicEps`: earnings per share; `roe`: return on equity.
+    figures.equity = report.equity;
+    figures.basicEps = roundToTenThousandths (report.profitYearToDate / figures.totalShares);
+    figures.netAssetsPerShare = roundToTenThousandths (figures.equity / figures.totalShares);
+    figures.roe = percentOf (report.profitYearToDate, figures.equity);
+    fillDebtsAndAssets (figures, share, report);
+    fillReserves (figures, share, report);
+    fillMarginsAndGrowth (figures, share, report);
+    figures.supplement (supplementOf (share, report));
     return record;
 }
 

@@ -71,11 +71,14 @@ struct Jump
 
     bool touchesLimitOn (int day) const { return days.has (day) && partOfAllowedMove > 0 && partOfAllowedMove < 1; }
 
-    // How far the price moves on a day, as a logarithm. People overreact on the first day of a jump, and correct this on the day after the jump.
+    // How far a simulated share's price moves on a day, as a logarithm: 0.1 is a rise by about 10 percent. In a jump (a
+    // sudden change), it moves by a fixed part of `dailyLimit`, the most that the exchange allows in a day.
     double moveWithJump (int day, double moveWithoutJump, double dailyLimit) const
     {
-        const int dayAfterJump = days.end;
         const double move = days.has (day) ? partOfAllowedMove * dailyLimit : moveWithoutJump;
+
+        // People overreact on the first day of a jump, and correct this on the day after its last one.
+        const int dayAfterJump = days.end;
         if (day == days.first)
             return move + overreaction;
         return day == dayAfterJump ? move - overreaction : move;
@@ -97,12 +100,16 @@ struct Period
     bool touchesLimitOn (int day) const { return jump.touchesLimitOn (day) || earlierJump.touchesLimitOn (day); }
     bool isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
 
-    // How far the price is from its usual price on a day. It goes from `distanceAtStart` to `distanceAtEnd`, with random detours.
+    // How far a simulated share's price is from its usual price on a day of this period, as a logarithm: 0.1 is about
+    // 10 percent above it. It goes from `distanceAtStart` to `distanceAtEnd`, with random detours.
     double distanceFromUsualPriceOn (int day) const
     {
         const int daysSinceStart = day - days.first;
-        const double dailyStep = (distanceAtEnd - distanceAtStart) / daysPerPeriod, onStraightLine = distanceAtStart + dailyStep * daysSinceStart;
-        const double endOfWalk = randomWalk.back(), dailyCorrection = endOfWalk / daysPerPeriod;     // so that the detours end at 0
+        const double dailyStep = (distanceAtEnd - distanceAtStart) / daysPerPeriod;
+        const double onStraightLine = distanceAtStart + dailyStep * daysSinceStart;
+
+        // The random walk may end anywhere. Each day takes off an equal part of this, so that the detours end at 0.
+        const double endOfWalk = randomWalk.back(), dailyCorrection = endOfWalk / daysPerPeriod;
         return onStraightLine + randomWalk[size_t (daysSinceStart)] - dailyCorrection * daysSinceStart;
     }
 };
@@ -133,12 +140,18 @@ static std::vector<float> makeCommonPath (uint64_t key, const CommonMoves& moves
     return path;
 }
 
-// Makes up how the whole market moves, and finds out when dividends begin in each year. Each industry is only made up when it is needed.
+// Prepares the simulated stock market. Its prices are made up: the same `seedOfExchange` always gives the same ones.
+// Shares in `fixedHistory` have prices from files instead. The program starts on trading day number `startDay`.
 DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchange, int startDay)
     : programStartDay (startDay), files (fixedHistory), seed (randomBits (seedOfExchange, forAllPrices))
 {
+    // How the prices of all shares rise and fall together, day by day.
     marketPath = makeCommonPath (seedFor (forMarketPrices), usualMovesOfMarket);
+
+    // The same for the shares of each industry. These paths are still empty: each is made when it is first needed.
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
+
+    // Companies pay dividends, a part of their profit, in a season that begins on 21 May of each year.
     for (int year = firstYear; year <= lastYear; ++year)
         dividendSeasons.push_back ({ .year = year, .firstDay = firstTradingDayFrom (timeOfDate (year, 5, 21)) });
 }
@@ -154,14 +167,18 @@ const float* DailyModel::industryPath (int industry) const
     return prices.path.data();
 }
 
-// The first trading day of a simulated share: 15 days before the program starts for a newcomer, and at least 120 days before it for others.
+// The day on which a simulated share is first traded at the exchange. Trading days are numbered from 0.
 int DailyModel::listedDay (const Share& share) const
 {
+    // One share always shows users what a newcomer looks like.
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
-    const int fewestDaysBefore = 120 + static_cast<int> (share.key % 400);               // differs from share to share
-    const int firstDayOfUse = std::min (programStartDay, dayOfManualScreenshots());      // the pictures in the manual need long charts, too
-    return std::max (0, std::min (share.listedDay, firstDayOfUse - fewestDaysBefore));
+
+    // The others need a past of 120 to 519 days for their charts, also on the day that the pictures in the manual show.
+    const int fewestDaysBefore = 120 + static_cast<int> (share.key % 400);
+    const int firstDayOfUse = std::min (programStartDay, dayOfManualScreenshots());
+    const int latestPossibleDay = firstDayOfUse - fewestDaysBefore;
+    return std::max (0, std::min (share.listedDay, latestPossibleDay));
 }
 
 // Whether a simulated company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
@@ -170,14 +187,20 @@ bool DailyModel::losesMoneyIn (const Share& share, int year) const
     return share.losesEveryYear || (share.mayLoseSomeYears && randomFraction (seedOf (share), forLosses, static_cast<uint64_t> (year)) < 0.05);
 }
 
-// Makes up which part of its price a simulated share pays as a dividend. Banks pay more, but nobody more than half of last year's profit.
+// Makes up how much money a simulated company pays its shareholders in a year. This payment, the dividend, comes
+// from the profit of the year before. Its yield is the part of the share's price that is paid.
 static double dividendYield (const Share& share, int year, Random& random)
 {
+    // From 0.4 to 3.4 percent. Multiplying two random numbers makes small dividends more frequent than large ones.
     double yield = 0.004 + 0.03 * random.fraction() * random.fraction();
-    constexpr int banks = 0;                             // their row in industryTable()
+
+    // Banks, the first row of industryTable(), pay more.
+    constexpr int banks = 0;
     if (share.industry == banks)
         yield = 0.035 + 0.01 * random.fraction();
-    const double halfOfProfit = 0.5 * Company::earningsYield (share, year - 1);          // as part of the price, like the yield
+
+    // Nobody pays more than half of the profit, which is given as a part of the share's price, too.
+    const double halfOfProfit = 0.5 * Company::earningsYield (share, year - 1);
     return std::min (yield, halfOfProfit);
 }
 
@@ -196,17 +219,21 @@ static std::optional<ExRights> dividendIn (const DailyModel& model, const Share&
                       .newSharesPerTen = addsNewShares ? 2 + random.below (4) : 0 };
 }
 
-// Makes up the dividends of a company for demonstration until `lastDay`, one every 240 days: mostly money, but every eighth time new shares.
+// Makes up the dividends of a share that is there to show users what dividends look like. There is one every 240 days:
+// mostly money (1.8 percent of the share's price), but every eighth time three new shares for every ten old ones.
 static std::vector<ExRights> dividendsOfDemo (int lastDay)
 {
     constexpr int daysBetweenDividends = 240;
-    const int dayWithNewShares = dayOfManualScreenshots() - 300;         // the manual shows new shares on this day: one dividend must fall on it
+
+    // The manual shows new shares on this day, so one dividend must fall on it. The others are counted from there.
+    const int dayWithNewShares = dayOfManualScreenshots() - 300;
+    const int firstDividendDay = dayWithNewShares % daysBetweenDividends;
     std::vector<ExRights> dividends;
-    for (int day = dayWithNewShares % daysBetweenDividends; day <= lastDay; day += daysBetweenDividends)
-        if ((day - dayWithNewShares) % (8 * daysBetweenDividends) == 0)
-            dividends.push_back ({ .day = day, .newSharesPerTen = 3 });
-        else
-            dividends.push_back ({ .day = day, .yield = 0.018 });
+    for (int day = firstDividendDay; day <= lastDay; day += daysBetweenDividends)
+    {
+        const bool bringsNewShares = (day - dayWithNewShares) % (8 * daysBetweenDividends) == 0;
+        dividends.push_back (bringsNewShares ? ExRights { .day = day, .newSharesPerTen = 3 } : ExRights { .day = day, .yield = 0.018 });
+    }
     return dividends;
 }
 
@@ -223,14 +250,20 @@ std::vector<ExRights> DailyModel::makeDividends (const Share& share, int firstDa
     return dividends;
 }
 
-// The dividends of a simulated company from `firstDay` to `lastDay`, in money or new shares. New companies pay none for 21 days.
+// The dividends, in money or new shares, that a simulated company gives its shareholders from `firstDay` to `lastDay`.
+// Whoever buys the share on the day of a dividend has no right to it any more: the share is "ex-rights".
 std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, int lastDay) const
 {
+    // If a share's prices come from a file, its dividends are unknown.
     if (isFromFile (share))
         return {};
-    const int firstPossible = std::max (firstDay, listedDay (share) + 21);
-    auto dividends = makeDividends (share, firstPossible, lastDay);      // also some before and after these days
-    std::erase_if (dividends, [&] (const ExRights& dividend) { return dividend.day < firstPossible || dividend.day > lastDay; });
+
+    // A company pays nothing in the first 21 days after its share was listed, that is, first traded at the exchange.
+    const int firstPossibleDay = std::max (firstDay, listedDay (share) + 21);
+
+    // makeDividends() also returns some dividends before and after the wanted days.
+    auto dividends = makeDividends (share, firstPossibleDay, lastDay);
+    std::erase_if (dividends, [&] (const ExRights& dividend) { return dividend.day < firstPossibleDay || dividend.day > lastDay; });
     return dividends;
 }
 
@@ -249,12 +282,17 @@ DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day
     return day < startOf2024 ? changeBackToEarlierDay : changeUntilLaterDay;
 }
 
-// Makes up a share's luck with an event in a period, from 0 to 1. Equal steps from share to share spread luck more evenly than random numbers.
+// Makes up a share's luck in a period of 64 days, a number from 0 to 1. An event, such as a sudden rise of the price,
+// happens to all shares whose luck lies in a certain range.
 double DailyModel::luckOf (const Share& share, uint64_t event, int period) const
 {
+    // Only the luck of the first share is random. Equal steps from share to share spread luck more evenly than random
+    // numbers, so that the event happens to about as many shares in each period.
     const double luckOfFirstShare = randomFraction (seed, event, static_cast<uint64_t> (period));
     const double sumOfSteps = luckOfFirstShare + share.number * stepToNextShare (event);
-    return sumOfSteps - std::floor (sumOfSteps);         // after 1, the steps go on from 0
+
+    // Only the decimals count: after 1, luck goes on from 0.
+    return sumOfSteps - std::floor (sumOfSteps);
 }
 
 // How much the price of a share moves compared with others: the more, the further it may move in a day, which is 5, 10 or 20 percent.
@@ -265,12 +303,17 @@ static double restlessnessOf (const Share& share)
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
-// Makes up how far a share's price moves on a day of a 64-day period, as a logarithm, without the moves of the whole market. News moves it further.
+// Makes up how far a share's price moves on a day, apart from the moves of the whole market. The result is a logarithm:
+// 0.01 is a rise by about 1 percent. Prices are made up in periods of 64 days, and `dayOfPeriod` counts these days.
 static double makeUpMove (double usualMove, uint64_t seedOfPeriod, int dayOfPeriod)
 {
     const auto keyOfDay = randomBits (seedOfPeriod, static_cast<uint64_t> (dayOfPeriod));
-    const bool hasNews = keyOfDay % 61 == 0 && dayOfPeriod >= 3 && dayOfPeriod <= 55;     // not near the ends of the period
-    return usualMove * (hasNews ? 3.6 : 1) * randomNormal (randomBits (keyOfDay));
+
+    // News moves the price further. The exchange limits how far a price may move in a day, so this may take some days:
+    // near the ends of a period, there is no news.
+    const bool hasNews = keyOfDay % 61 == 0 && dayOfPeriod >= 3 && dayOfPeriod <= 55;
+    const double typicalMove = usualMove * (hasNews ? 3.6 : 1);
+    return typicalMove * randomNormal (randomBits (keyOfDay));
 }
 
 // How an ex-rights day changes the prices of its period, as a logarithm: they fall on that day, and regain this by rising a little on all 64 days.
@@ -283,24 +326,33 @@ static double effectOf (const ExRights& event, int day)
 // How far a share for demonstration is above its usual price, as a logarithm. It rises for three days, falls sharply, and then ever more slowly.
 static double riseAndFall (int day) { return day <= 3 ? 0.2 + 0.16 * day : 0.3 / (1 + 0.1 * (day - 3)); }
 
-// Makes up on which days trade in a share is suspended, if this begins in the given period. Shares for demonstration have no random suspensions.
+// Makes up on which days trade in a share is suspended, so that nobody can buy or sell it. The result is the suspension
+// that begins in the given period of 64 days, or empty if there is none.
 Stretch DailyModel::suspensionFrom (const Share& share, int period) const
 {
+    // Some shares are there to show users something. One of them is suspended whenever the program starts, the others
+    // never. This doesn't depend on the period.
     if (share.isDemo())
         return share.scenario == Scenario::suspended ? Stretch { programStartDay - 9, programStartDay + 6 } : Stretch();
-    const auto firstDay = haltOfTrade.dayIfItHappens (luckOf (share, forSuspensions, period), period * daysPerPeriod);
+
+    // Luck decides whether an ordinary share is suspended, and from which day on.
+    const double luck = luckOf (share, forSuspensions, period);
+    const auto firstDay = haltOfTrade.dayIfItHappens (luck, period * daysPerPeriod);
     if (! firstDay.has_value())
         return {};
+
+    // The suspension lasts from 2 to 10 days.
     const auto extraDays = randomBits (seedOf (share), forSuspensions, static_cast<uint64_t> (period)) % 9;
     return { .first = *firstDay, .end = *firstDay + 2 + static_cast<int> (extraDays) };
 }
 
-// The latest day up to `day` on which trade in a share wasn't suspended. In each period of 64 days, at most one suspension begins, for up to 15 days.
+// The latest day up to `day` on which a share could be traded. Sometimes its trade is suspended for some days.
 int DailyModel::latestTradingDay (const Share& share, int day) const
 {
+    // At most one suspension begins in each period of 64 days, and lasts up to 15 days. So only the latest two matter.
     const int period = day / daysPerPeriod;
-    const auto suspension = suspensionFrom (share, period), suspensionBefore = suspensionFrom (share, period - 1);       // older ones are long over
-    while (day > 0 && (suspension.has (day) || suspensionBefore.has (day)))
+    const auto suspensionInPeriod = suspensionFrom (share, period), suspensionInPeriodBefore = suspensionFrom (share, period - 1);
+    while (day > 0 && (suspensionInPeriod.has (day) || suspensionInPeriodBefore.has (day)))
         --day;
     return day;
 }
@@ -326,35 +378,49 @@ double DailyModel::usualTurnover (const Share& share)
 // Most shares for demonstration are traded much and at many prices, so that there is something to be seen.
 static bool isLivelyDemo (const Share& s) { return s.isDemo() && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
 
-// Widens the range of a simulated day's prices, as far as its price limits allow, so that users see trades at many prices.
+// Widens the range between a simulated day's lowest and highest price, so that users see trades at many prices.
+// The range stays within the day's limits: the exchange allows no prices beyond them.
 static void widenRange (DayBar& bar)
 {
-    const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    const int room = std::max (24, bar.previousClose / 120);             // price steps above the open and the close, and as many below
-    bar.high = std::min (bar.upperLimit, std::max (bar.high, top + room));
-    bar.low = std::max (bar.lowerLimit, std::min (bar.low, bottom - room));
+    // `open` and `close` are the first and the last price of the day.
+    const int higherOfBoth = std::max (bar.open, bar.close), lowerOfBoth = std::min (bar.open, bar.close);
+
+    // The range must reach at least so far above and below both. It is counted in price steps, mostly of 0.01 yuan.
+    const int leastDistance = std::max (24, bar.previousClose / 120);
+    bar.high = std::min (bar.upperLimit, std::max (bar.high, higherOfBoth + leastDistance));
+    bar.low = std::max (bar.lowerLimit, std::min (bar.low, lowerOfBoth - leastDistance));
 }
 
-// Makes up the first, the highest and the lowest price of a day whose last price is known. Most shares for demonstration get a wider range.
+// Makes up a simulated day's first price (`open`), its highest and its lowest one. Its last one (`close`) is known.
 static void addUsualPrices (const Share& share, Random& random, DayBar& bar)
 {
-    const double change = bar.change(), restlessness = share.limitPercent == 5 ? 0.6 : 1;        // less if it may only move by 5 percent a day
-    const double changeAtOpening = 0.3 * change, surpriseAtOpening = 0.005 * restlessness * random.normal();
+    // Shares that the exchange allows to move by only 5 percent a day are less restless than others.
+    const double changeSinceDayBefore = bar.change(), restlessness = share.limitPercent == 5 ? 0.6 : 1;
+
+    // The day begins with a part of its whole change, and a small surprise.
+    const double changeAtOpening = 0.3 * changeSinceDayBefore, surpriseAtOpening = 0.005 * restlessness * random.normal();
     bar.open = withinLimits (bar.previousClose * (1 + changeAtOpening + surpriseAtOpening), bar);
-    const double range = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);
+
+    // The highest and the lowest price lie a little beyond the first and the last one: further if the day changes much.
+    const double range = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (changeSinceDayBefore);
     const double rangeAbove = range * random.fraction() * 1.4, rangeBelow = range * random.fraction() * 1.4;
     bar.high = withinLimits (std::max (bar.open, bar.close) * (1 + rangeAbove), bar);
     bar.low = withinLimits (std::min (bar.open, bar.close) * (1 - rangeBelow), bar);
+
+    // Some shares are there to show users lively trade at many prices.
     if (isLivelyDemo (share))
         widenRange (bar);
 }
 
-// Makes up how busy trade in a share is on a day: 1 is usual. The further its price moves, the busier it is.
+// Makes up how busy trade in a share is on a simulated day: about 1 on a usual day, and 2 if twice as much is traded.
 static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& random)
 {
-    constexpr int daysOfSameMood = 12;
+    // The more the price moves, the more people trade. Both numbers are parts of the last price of the day before.
     const double change = std::abs (bar.change()), range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
     const double activityFromPrices = 0.45 + 9 * change + 8 * range;
+
+    // People's mood stays the same for some days, and each day has its own luck. Both are 0 on average.
+    constexpr int daysOfSameMood = 12;
     const double mood = randomNormal (shareSeed, forMoods, static_cast<uint64_t> (bar.day / daysOfSameMood)), luckOfDay = random.normal();
     return activityFromPrices * exponential (0.35 * mood + 0.22 * luckOfDay);
 }
@@ -370,32 +436,44 @@ static double makeUpLots (const Share& share, double usualTurnover, double activ
     return std::max (lots, 6500 + 5000 * activity);
 }
 
-// Makes up the amount of a day: the number of its lots times a random average price.
+// Makes up the `amount` of a simulated day: how much money was paid for all the shares that were traded.
+// It is their average price times their number, which is counted in lots of 100 shares.
 static int64_t makeUpAmount (const DayBar& bar, Random& random)
 {
     const double middle = (bar.open + bar.high + bar.low + bar.close) / 4.0;
-    const double averagePrice = middle + 0.05 * (bar.high - bar.low) * random.normal();
-    return static_cast<int64_t> (std::clamp<double> (averagePrice, bar.low, bar.high) * static_cast<double> (bar.lots));
+
+    // The average price is a little off the middle, but never outside the day's prices.
+    const double randomPrice = middle + 0.05 * (bar.high - bar.low) * random.normal();
+    const double averagePrice = std::clamp<double> (randomPrice, bar.low, bar.high);
+    return static_cast<int64_t> (averagePrice * static_cast<double> (bar.lots));
 }
 
-// Begins a day of a share with the price of the day before, less the dividend, and with the highest and the lowest price that are allowed.
+// Begins a simulated day of a share, before anything is traded. The exchange only allows prices that are some percent
+// above or below the last price of the day before (`closeBefore`).
 static DayBar beginDay (const Share& share, int day, int closeBefore, const std::vector<ExRights>& dividends)
 {
     DayBar bar { .day = day, .units = { .stepsPerYuan = stepsPerYuanOf (share) }, .previousClose = closeBefore };
+
+    // A dividend gives money or new shares to the shareholders. Each share is then worth less, and so the day counts
+    // from a lower price.
     const auto dividend = std::ranges::find (dividends, day, &ExRights::day);
     if (dividend != dividends.end())
     {
         bar.previousClose = dividend->priceAfter (closeBefore);
         bar.exRightsFactor = static_cast<double> (bar.previousClose) / closeBefore;
     }
+
+    // Prices are whole numbers of price steps, and at least 1.
     bar.upperLimit = limitOf (bar.previousClose, share.limitPercent);
     bar.lowerLimit = std::max (1, limitOf (bar.previousClose, -share.limitPercent));
     return bar;
 }
 
-// The days of a share from trading day `first` to `last`. To save time, `content` may ask for the last price of each day only.
+// The prices and the volume of a share on each trading day from `first` to `last`.
+// To save time, `content` may ask for the last price of each day only.
 std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, Content content) const
 {
+    // A few shares may have their days in a file. All others are made up.
     if (const auto* rows = files.fixedBarsOf (share.info->code))
     {
         auto bars = barsOfFile (*rows, share.limitPercent, first, last);
@@ -403,8 +481,10 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
             bar.traded = bar.lots > 0;
         return bars;
     }
-    const int latestKnownDay = static_cast<int> (allTradingDays().size()) - 1;
-    const int firstDay = std::max (first, listedDay (share)), lastDay = std::min (last, latestKnownDay);
+
+    // There are no days before the share was listed, that is, first traded, and none after the end of the calendar.
+    const int lastDayOfCalendar = static_cast<int> (allTradingDays().size()) - 1;
+    const int firstDay = std::max (first, listedDay (share)), lastDay = std::min (last, lastDayOfCalendar);
     return firstDay <= lastDay ? makeDays (share, firstDay, lastDay, content) : std::vector<DayBar>();
 }
 
@@ -453,27 +533,38 @@ struct DailyModel::Simulation
         return distance;
     }
 
-    // Makes up whether and when the share's price jumps in a period. On the first day of a sharp jump, people overreact by 4 percent.
+    // Makes up whether and when the share's price jumps in a period of 64 days. In a jump, it moves as far as the
+    // exchange allows in a day, or about half as far. People may overreact at first, and correct this afterwards.
     Jump jumpIn (int periodNumber) const
     {
+        // Shares that are there to show users something don't jump by chance. Nor do B shares, traded in foreign money.
         if (periodNumber < 0 || share.isDemo() || share.isBShare())
             return {};
-        const double luck = model.luckOf (share, forJumps, periodNumber);       // decides which of three jumps happens, if any, and when
+
+        // The share's luck decides which of three jumps happens, if any, and on which day.
+        const double luck = model.luckOf (share, forJumps, periodNumber);
         const int firstPossibleDay = periodNumber * daysPerPeriod + 1;
+
+        // Only a sharp rise may go on for several days.
         if (const auto riseDay = sharpRise.dayIfItHappens (luck, firstPossibleDay))
             return { .days = { *riseDay, *riseDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfAllowedMove = 1, .overreaction = 0.04 };
+
         if (const auto fallDay = sharpFall.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *fallDay, *fallDay + 1 }, .partOfAllowedMove = -1, .overreaction = -0.04 };       // for one day
+            return { .days = { *fallDay, *fallDay + 1 }, .partOfAllowedMove = -1, .overreaction = -0.04 };
         if (const auto shortRiseDay = shortRise.dayIfItHappens (luck, firstPossibleDay))
-            return { .days = { *shortRiseDay, *shortRiseDay + 1 }, .partOfAllowedMove = 0.55 };             // for one day
+            return { .days = { *shortRiseDay, *shortRiseDay + 1 }, .partOfAllowedMove = 0.55 };
         return {};
     }
 
-    // How far the share's price has moved from the beginning of a period until each day, as logarithms, without the moves of the whole market.
+    // Makes up how the share's price wanders in a period of 64 days, apart from the moves of the whole market. For each
+    // day, the walk says how far it has come since the period began, as a logarithm: 0.01 is a rise by about 1 percent.
     auto makeWalk (int periodNumber, const Jump& jump) const
     {
+        // How far the price moves on a usual day differs from share to share.
         const double usualMove = (0.011 + 0.012 * traitOf (share, moveWithoutMarket)) * restlessness;
         const auto seedOfPeriod = randomBits (seedOfShare, forOwnMoves, static_cast<uint64_t> (periodNumber));
+
+        // The walk begins at 0, and each day adds its move. In a jump, this is a sudden large one.
         std::array<double, daysPerPeriod + 1> walk {};
         for (int dayOfPeriod = 1; dayOfPeriod <= daysPerPeriod; ++dayOfPeriod)
         {
@@ -484,25 +575,37 @@ struct DailyModel::Simulation
         return walk;
     }
 
-    // Makes up what happens to the share in a period of 64 days. A suspension of trade or a jump of its price may last into the next period.
-    Period makePeriod (int number) const
+    // Makes up what happens to the share in a period of 64 days: a suspension, when nobody can trade it, a sudden jump
+    // of its price, dividends, and how the price wanders at random.
+    Period makePeriod (int periodNumber) const
     {
-        const Stretch days { .first = number * daysPerPeriod, .end = (number + 1) * daysPerPeriod };
-        const auto jump = jumpIn (number);
-        return { .days = days, .suspension = model.suspensionFrom (share, number), .earlierSuspension = model.suspensionFrom (share, number - 1),
-                 .jump = jump, .earlierJump = jumpIn (number - 1), .dividends = model.exRights (share, days.first, days.end - 1),
-                 .distanceAtStart = distanceFromUsualPrice (number), .distanceAtEnd = distanceFromUsualPrice (number + 1),
-                 .randomWalk = makeWalk (number, jump) };
+        const Stretch days { .first = periodNumber * daysPerPeriod, .end = (periodNumber + 1) * daysPerPeriod };
+        const auto jump = jumpIn (periodNumber);
+
+        // The earlier suspension and jump began in the period before, but may last into this one.
+        // The distances say how far the price is from its usual price when the period starts and ends.
+        return { .days = days,
+                 .suspension = model.suspensionFrom (share, periodNumber), .earlierSuspension = model.suspensionFrom (share, periodNumber - 1),
+                 .jump = jump, .earlierJump = jumpIn (periodNumber - 1), .dividends = model.exRights (share, days.first, days.end - 1),
+                 .distanceAtStart = distanceFromUsualPrice (periodNumber), .distanceAtEnd = distanceFromUsualPrice (periodNumber + 1),
+                 .randomWalk = makeWalk (periodNumber, jump) };
     }
 
-    // Makes up the share's last price of the day, in price steps, as if it had no daily limits. One share demonstrates a sharp rise and fall.
+    // Makes up the share's last price of the day (its close), as if the exchange set no limits to daily price changes.
+    // All that moves the price away from its usual one is added up as logarithms: 0.01 is a rise by about 1 percent.
     double closeWithoutLimits() const
     {
         double logOfChange = period.distanceFromUsualPriceOn (day) + market.effectOn (day) + industry.effectOn (day);
+
+        // A dividend makes the price fall on its day. To make up for this, it rises a little on all days of the period.
         for (const auto& dividend : period.dividends)
             logOfChange += effectOf (dividend, day);
+
+        // One share is there to show users a sharp rise and fall.
         if (model.demonstratesRiseAndFall (day, share))
             logOfChange += riseAndFall (model.dayOfRiseAndFall (day));
+
+        // The result counts price steps, mostly of 0.01 yuan.
         return share.usualPrice * stepsPerYuanOf (share) * exponential (logOfChange);
     }
 
@@ -526,12 +629,17 @@ struct DailyModel::Simulation
     bool staysAtUpperLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 1); }
     bool standsStillAllDay (const DayBar& bar) const { return staysAtUpperLimit (bar) || model.isDemoAtLimitOn (day, share); }
 
-    // Adds the usual first, highest and lowest price to a day whose last price is known. Some days begin at the upper limit, or touch it.
+    // Makes up the first, the highest and the lowest price of a simulated day. Its last price is known already.
+    // The upper limit is the highest price that the exchange allows on the day.
     void addPrices (Random& random, DayBar& bar) const
     {
         addUsualPrices (share, random, bar);
+
+        // Some days that end at the upper limit begin there, too.
         if (opensAtLimit (bar))
             bar.open = bar.high = bar.upperLimit;
+
+        // Other days only touch the limit: by chance, or to show this to users.
         if (period.touchesLimitOn (day) || model.demonstratesTouchOfLimit (day, share))
             bar.high = bar.upperLimit;
     }
@@ -562,13 +670,19 @@ struct DailyModel::Simulation
         return bar;
     }
 
-    // The next day of the share: a stored one, or else a made-up one. `content` may ask for the last price only.
+    // Returns the next day of the share, with its prices and its volume. Days come one after the other, because each is
+    // made up from the last price of the day before. `content` may ask for the last price only.
     DayBar makeNextDay (Content content)
     {
+        // What happens to the share is made up for 64 days at a time. makeDay() follows it.
         if (! period.days.has (day))
-            period = makePeriod (day / daysPerPeriod);   // what happens to the share in 64 days; makeDay() follows it
+            period = makePeriod (day / daysPerPeriod);
+
+        // A day is stored if a user's trade has changed it, or if its minutes come from a file.
         const auto stored = storedDays.find ({ share.number, day });
         const auto bar = stored != storedDays.end() ? stored->second->bar : makeDay (latestPrice, content);
+
+        // Prepare the day after this one.
         latestPrice = bar.lastPrice();
         ++day;
         return bar;
@@ -605,19 +719,29 @@ static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights,
     return flows;
 }
 
-// Makes up how much orders of four sizes bought and sold on a day. When prices rise, large orders buy more, and small ones sell.
+// Makes up for how much money orders of four sizes bought and sold a share on a day. When the price rises, large orders
+// buy more, and small ones sell. A trade counts as a purchase if the buyer took the offer of a waiting seller.
 Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
         return {};
+
+    // A day is stored if a user's trade has changed it, or if its minutes come from a file.
     if (const auto storedDay = findStoredDay (share, bar.day))
         return storedDay->flows;
+
+    // Purchases are half of the money plus this surplus, and sales the rest. If the price falls, it is mostly negative.
     Random random (randomBits (seedOf (share), forFlows, static_cast<uint64_t> (bar.day)));
-    const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();     // of purchases over sales
-    const double surplus = demonstratesTouchOfLimit (bar.day, share) ? 0.26 : usualSurplus;         // it touches its upper limit: many buy
+    const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
+
+    // One share shows users a day on which many people buy, so that it touches the highest price allowed.
+    const double surplus = demonstratesTouchOfLimit (bar.day, share) ? 0.26 : usualSurplus;
+
+    // How much of the day's money belongs to the largest, the large, the medium and the small orders.
     const double weightOfLargest = percentBetween (12, 22, traitOf (share, largeOrders)), luck = percentBetween (60, 140, random.fraction());
-    // Of the largest, large, medium and small orders: their weight in the day's money, and the surplus of their purchases over their sales.
     const std::array weights { weightOfLargest * luck, percentBetween (20, 28, random.fraction()), percentBetween (27, 32, random.fraction()), 0.3 };
+
+    // The surplus of each size, in the same order. The two smaller ones do the opposite of the larger ones.
     const std::array surpluses { 1.3 * surplus, 0.8 * surplus + 0.02 * random.normal(), -0.25 * surplus + 0.02 * random.normal(), -0.7 * surplus };
     return divideAmount (bar.amount, weights, surpluses);
 }
@@ -650,13 +774,17 @@ static Units unitsOf (const std::vector<FixedBar>& rows)
     return units;
 }
 
-// Gives a day from a file the usual price limits. Prices a little outside widen them, and prices far outside remove them.
+// Guesses the highest and the lowest price that the exchange allowed on a day from a file, which doesn't tell them.
+// Usually, prices may be up to `limitPercent` above or below the last price of the day before.
 static void setLimits (DayBar& bar, int limitPercent)
 {
-    const int upper = limitOf (bar.previousClose, limitPercent), lower = limitOf (bar.previousClose, -limitPercent), leeway = bar.previousClose / 100;
-    const bool isFarOutside = bar.high > upper + leeway || bar.low < lower - leeway;
-    bar.upperLimit = isFarOutside ? DayBar::noLimit : std::max (upper, bar.high);
-    bar.lowerLimit = isFarOutside ? 0 : std::min (lower, bar.low);
+    const int usualUpper = limitOf (bar.previousClose, limitPercent), usualLower = limitOf (bar.previousClose, -limitPercent);
+
+    // If the day's prices lie far outside, it had no limits. If they lie a little outside, the limits were wider.
+    const int leeway = bar.previousClose / 100;
+    const bool isFarOutside = bar.high > usualUpper + leeway || bar.low < usualLower - leeway;
+    bar.upperLimit = isFarOutside ? DayBar::noLimit : std::max (usualUpper, bar.high);
+    bar.lowerLimit = isFarOutside ? 0 : std::min (usualLower, bar.low);
 }
 
 // Turns a row of a file into a bar, with prices in whole steps.
@@ -668,12 +796,16 @@ static DayBar barOfRow (const FixedBar& row, const Units& units, int previousClo
              .lots = static_cast<int64_t> (row.volume + 0.5), .amount = static_cast<int64_t> (row.amount * units.stepsPerYuan + 0.5) };
 }
 
-// The days of a file from `first` to `last`, with prices in steps of mostly 0.01 yuan. `limitPercent` is how far they may move in a day.
+// Turns the rows of a price file into days, and returns those from day number `first` to `last`.
+// `limitPercent` is how far the exchange lets the price move in a day.
 std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPercent, int first, int last)
 {
     const auto units = unitsOf (rows);
     std::vector<DayBar> bars;
-    int previousClose = units.yuanToSteps (rows.front().open);           // the file doesn't say how the day before its first one closed
+
+    // Each day needs the last price (close) of the day before. The file has none for its first day, so that day's own
+    // first price (open) takes its place.
+    int previousClose = units.yuanToSteps (rows.front().open);
     for (const auto& row : rows)
     {
         auto bar = barOfRow (row, units, previousClose);

@@ -101,22 +101,29 @@ struct FirstHour
         return wave > 0 ? wave * wayUp : wave * wayDown;
     }
 
-    // Makes a random movement of the price smaller, depending on the time of day and on whether the day reaches its upper price limit.
+    // Makes the random movement of a price smaller, because the large movement of a lively first hour is added to it.
+    // `movement` is the sum of all random steps since the day began, and `latestStep` is the last of them.
     double makeSmaller (double movement, double latestStep, int minute) const
     {
+        // If the day reaches the highest price allowed, all movement stays until minute 40, and half from minute 65 on.
         if (dayReachesLimit)
-            return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);           // all of it until minute 40, half of it from minute 65 on
-        const double partOfOlderSteps = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);        // a quarter until minute 32, most from minute 60 on
-        return movement * partOfOlderSteps + latestStep * (0.8 - partOfOlderSteps);  // `movement` contains the latest step: 80 percent of that stay
+            return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);
+
+        // On other days, a quarter of the older steps stays until minute 32, and 80 percent from minute 60 on.
+        // Of the latest step, 80 percent always stay, so that the price looks as restless as on any day.
+        const double partOfOlderSteps = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
+        return movement * partOfOlderSteps + latestStep * (0.8 - partOfOlderSteps);
     }
 
-    // Changes how far a price is from a straight line in each minute: makes its random distances smaller, and adds the movement of the first hour.
+    // Adds the large movement of a lively first hour to the random movements of a day's price, and makes these smaller.
+    // `distances` says how far the price of each minute is from a straight line between the day's first and last price.
     void changeMovements (MinuteValues& distances) const
     {
-        for (size_t m = lastMinute; m > 0; --m)          // backwards, as each minute needs the old value of the minute before
+        // Goes backwards, because each minute needs the old value of the minute before.
+        for (size_t minute = lastMinute; minute > 0; --minute)
         {
-            const double latestStep = distances[m] - distances[m - 1];   // it may keep more of its size than older steps
-            distances[m] = makeSmaller (distances[m], latestStep, int (m)) + movementInFirstHour (int (m));
+            const double latestStep = distances[minute] - distances[minute - 1];
+            distances[minute] = makeSmaller (distances[minute], latestStep, int (minute)) + movementInFirstHour (int (minute));
         }
     }
 };
@@ -198,13 +205,18 @@ static DayPlan makeRandomMovements (uint64_t seed, const IntradayShape& market)
     return plan;
 }
 
-// Lets the price of a simulated day rise or fall to `target` and come back. This begins in one of `firstMinutes`.
+// Lets the price of a simulated day go to `target` in an arc, and come back. This begins in one of `firstMinutes`.
 static void visitPrice (int target, Range firstMinutes, uint64_t random, DayPlan& plan)
 {
     const int duration = pickFrom (minutesOfVisit, random), firstMinute = pickFrom (firstMinutes, random >> 16);
-    const double distanceInMiddle = target - plan.prices[size_t (firstMinute + duration / 2)];
-    for (int m = 0; m <= duration; ++m)
-        plan.setPriceAndWidenRange (firstMinute + m, plan.prices[size_t (firstMinute + m)] + heightOfArc (m, duration, distanceInMiddle));
+
+    // The arc is added to the planned prices. It is highest in the middle, where the price must reach the target.
+    const double heightInMiddle = target - plan.prices[size_t (firstMinute + duration / 2)];
+    for (int elapsed = 0; elapsed <= duration; ++elapsed)
+    {
+        const int minute = firstMinute + elapsed;
+        plan.setPriceAndWidenRange (minute, plan.prices[size_t (minute)] + heightOfArc (elapsed, duration, heightInMiddle));
+    }
 }
 static void visitHigh (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.high, firstMinutes, seed >> 8, plan); }
 static void visitLow (const DayBar& bar, Range firstMinutes, uint64_t seed, DayPlan& plan) { visitPrice (bar.low, firstMinutes, seed >> 16, plan); }
@@ -218,7 +230,8 @@ static void addMissingHighAndLow (const DayBar& bar, uint64_t seed, DayPlan& pla
         visitLow (bar, anyMinute, seed, plan);
 }
 
-// Lets the price of a simulated day go to its highest and its lowest price after the first hour, if that hour has left this for later.
+// Lets the price of a simulated day go to the day's highest and lowest price in the late morning or in the afternoon,
+// if its first hour has left this for later. Both prices are fixed before the minutes are made up.
 static void addHighAndLowAfterFirstHour (const DayBar& bar, uint64_t seed, const FirstHour& firstHour, DayPlan& plan)
 {
     if (firstHour.leavesLowForMorning)
@@ -231,9 +244,11 @@ static void addHighAndLowAfterFirstHour (const DayBar& bar, uint64_t seed, const
         visitLow (bar, afternoon, seed, plan);
 }
 
-// Stretches the planned prices of a simulated day moderately, so that they come near its highest and lowest price, but never lie beyond.
+// Stretches or shrinks the planned movements of a simulated day's price, so that they come near the day's highest and
+// lowest price (`bar.high` and `bar.low`). These were fixed before, and no planned price may lie beyond them.
 static void stretchToHighAndLow (const DayBar& bar, DayPlan& plan)
 {
+    // Only prices above or below both the first and the last price of the day (open and close) are stretched.
     const int upper = higherOfOpenAndClose (bar), lower = lowerOfOpenAndClose (bar);
     const double factorAbove = moderateFactorFromTo (plan.highest - upper, bar.high - upper);
     const double factorBelow = moderateFactorFromTo (lower - plan.lowest, lower - bar.low);
@@ -243,40 +258,59 @@ static void stretchToHighAndLow (const DayBar& bar, DayPlan& plan)
             price = upper + (price - upper) * factorAbove;
         else if (price < lower)
             price = lower - (lower - price) * factorBelow;
+
+        // A price that still lies beyond the highest or lowest one turns back there, like light at a mirror.
         price = reflectIntoRange (price, bar.low, bar.high);
     }
 }
 
-// Copies prices into fewer minutes by leaving some out, but keeps the one that is farthest from the day's price limit.
+// Copies the planned prices of a simulated day into fewer minutes, by leaving some out. In all other minutes, the share
+// stands at its price limit, the highest or lowest price that the exchange allows on the day.
 static void squeeze (std::span<const double> prices, int priceLimit, std::span<double> fewerMinutes)
 {
     for (size_t m = 0; m < fewerMinutes.size(); ++m)
         fewerMinutes[m] = prices[m * prices.size() / fewerMinutes.size()];
+
+    // The price farthest from the limit must not be left out: the share shall go as far as planned.
     const auto distance = [&] (double price) { return std::abs (price - priceLimit); };
     const auto farthest = static_cast<size_t> (std::ranges::max_element (prices, {}, distance) - prices.begin());
     fewerMinutes[farthest * fewerMinutes.size() / prices.size()] = prices[farthest];
 }
 
-// The prices of a simulated day until they reach `limit` after the opening.
+// The planned prices of a simulated day, minute by minute, before they reach `limit`: the highest or lowest price
+// that the exchange allows on the day.
 static std::vector<double> pricesUntilLimit (int limit, const MinuteValues& prices)
 {
+    // Planned prices aren't rounded yet, but the limit is a whole number.
     const auto isAtLimit = [&] (double price) { return std::abs (price - limit) < 0.5; };
+
+    // The first price is always included, so that there is at least one.
     const auto afterOpening = prices.begin() + 1;
     return { prices.begin(), std::find_if (afterOpening, prices.end(), isAtLimit) };
 }
 static std::vector<double> allButLastPrice (const MinuteValues& prices) { return { prices.begin(), prices.end() - 1 }; }
 
-// Lets a simulated share that closes at its price limit stand there all day, except for some minutes. The planned prices are squeezed into these.
+// Lets a simulated share stand at its price limit all day, except for some minutes, into which its planned prices are
+// squeezed. The limit is the highest or lowest price that the exchange allows on the day, and the day's last price.
 static void stayAtLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     constexpr int latestToLeave = 89, fewestMinutesAway = 8, longestBreak = 48;
     const auto random = randomForLimit (seed);
+
+    // The minutes away show the prices of the whole day, or only those until the share reaches its limit.
     const bool opensAtLimit = bar.open == bar.close, usesWholeDay = opensAtLimit || random % 4 == 0;
     const std::vector<double> pricesAway = usesWholeDay ? allButLastPrice (plan.prices) : pricesUntilLimit (bar.close, plan.prices);
+
+    // A share that opens at its limit leaves it later, for a break. Any other is away from the opening on.
     plan.firstMinuteAway = opensAtLimit ? randomUpTo (latestToLeave, random) : openingAuction;
-    const bool startsAway = plan.firstMinuteAway == openingAuction;      // then it may be away for as many minutes as there are prices
+
+    // If it is away from the opening on, this may last as many minutes as there are prices.
+    const bool startsAway = plan.firstMinuteAway == openingAuction;
     const int mostMinutesAway = startsAway ? std::max (fewestMinutesAway, static_cast<int> (pricesAway.size())) : longestBreak;
-    plan.returnsToLimit = plan.firstMinuteAway + pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, randomFraction (randomBits (random)));
+    const double luck = randomFraction (randomBits (random));
+    plan.returnsToLimit = plan.firstMinuteAway + pickMostlySmall ({ fewestMinutesAway, mostMinutesAway }, luck);
+
+    // First all minutes get the limit as their price, and then the minutes away get theirs.
     plan.prices.fill (bar.close);
     squeeze (pricesAway, bar.close, plan.pricesAwayFromLimit());
 }
@@ -291,16 +325,20 @@ static void makePrices (const DayBar& bar, DayPlan& plan)
 }
 static void makeUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { makePrices (bar, plan); addMissingHighAndLow (bar, seed, plan); }
 
-// Makes up the prices of a day that shows users large moves in its first hour: the largest if the day reaches its upper price limit.
+// Makes up the prices of a simulated day with large moves in its first hour, so that users soon see something happen.
+// The moves are largest if the day reaches its upper limit, the highest price that the exchange allows.
 static void makeLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     const FirstHour firstHour { bar, seed };
     firstHour.changeMovements (plan.movements);
     makePrices (bar, plan);
+
+    // The price must still go to the day's highest and lowest price, which are fixed, if it hasn't been there.
+    // The largest moves seldom miss them, but smaller ones may stop just before, and leave them for later in the day.
     if (firstHour.dayReachesLimit)
-        addMissingHighAndLow (bar, seed, plan);          // seldom missing after such large moves
+        addMissingHighAndLow (bar, seed, plan);
     else
-        addHighAndLowAfterFirstHour (bar, seed, firstHour, plan);        // smaller moves may stop just before the day's high or low
+        addHighAndLowAfterFirstHour (bar, seed, firstHour, plan);
 }
 
 // Makes up the price of each minute of a simulated day, from its open to its close.
@@ -330,15 +368,22 @@ static DayAverage averageOf (const MinuteValues& prices, const MinuteValues& vol
     return { .price = turnover / volumeOfDay, .volume = volumeOfDay };
 }
 
-// Changes the average price of a day's trades by about `change`, by giving more volume to minutes whose prices are in that direction.
+// Changes the average price of a simulated day's trades by about `change`. The price of each minute stays the same,
+// but minutes whose prices lie in the wanted direction get more volume (traded shares), and the others less.
 static void changeVolumes (double change, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
 {
     const auto distance = [&] (size_t minute) { return prices[minute] - average.price; };
-    double growthInTrial = 0;                            // how much the day's turnover would grow if each volume were multiplied by 1 + distance
+
+    // A trial: how much would the turnover (price times volume) grow if each volume were multiplied by 1 + distance?
+    double growthInTrial = 0;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
         growthInTrial += volumes[m] * distance (m) * distance (m);
+
+    // If all prices are nearly the same, other volumes can't change their average.
     if (growthInTrial < 0.001 * average.volume)
-        return;                                          // all prices are nearly the same
+        return;
+
+    // The wanted growth takes this part of the trial. No volume changes too much at once: the caller repeats all this.
     const double wantedGrowth = change * average.volume, partOfTrial = wantedGrowth / growthInTrial;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
         volumes[m] *= std::clamp (1 + partOfTrial * distance (m), 0.4, 2.5);
@@ -445,32 +490,45 @@ static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
     minute.low = std::max (bar.low, minute.low - randomUpTo (littleWay, random >> 20));
 }
 
-// Lets one busy minute of a simulated day reach its highest price, and one its lowest, unless the day opens or closes there.
+// Makes sure that the minutes of a simulated day reach its highest and its lowest price, which were fixed before.
+// If the day's first or last price (open or close) is the highest or lowest one, nothing is missing there.
 static void reachExtremes (const DayBar& bar, std::span<Minute> minutes)
 {
+    // Only busy minutes have several trades, and so room for another price. If there are none, the busiest one must do.
     const auto& busiest = *std::ranges::max_element (minutes, {}, &Minute::lots);
-    auto busyMinutes = minutes | std::views::filter ([&] (const Minute& m) { return isBusy (m) || &m == &busiest; });  // at least the busiest
+    auto busyMinutes = minutes | std::views::filter ([&] (const Minute& m) { return isBusy (m) || &m == &busiest; });
+
+    // The minute that comes nearest gets the missing price.
     if (bar.high > higherOfOpenAndClose (bar))
         std::ranges::max_element (busyMinutes, {}, &Minute::high)->high = bar.high;
     if (bar.low < lowerOfOpenAndClose (bar))
         std::ranges::min_element (busyMinutes, {}, &Minute::low)->low = bar.low;
 }
 
-// Gives each minute of a simulated day its last, highest and lowest price.
+// Gives each minute of a simulated day its last, highest and lowest price. They follow `plan`, but must fit the first,
+// last, highest and lowest price of the whole day, which `bar` contains.
 static void placePrices (const DayBar& bar, const DayPlan& plan, uint64_t seed, Minutes& minutes)
 {
+    // The day begins and ends with an auction, in which all shares are traded at one price.
     setOnlyPrice (bar.open, minutes[openingAuction]);
     setOnlyPrice (bar.close, minutes[closingAuction]);
     for (size_t m = openingAuction + 1; m < closingAuction; ++m)
     {
+        // A minute without trade keeps the price before it.
         const int priceBefore = minutes[m - 1].last;
         auto& minute = minutes[m];
         setOnlyPrice (minute.lots > 0 ? roundIntoRange (bar, plan.prices[m]) : priceBefore, minute);
-        if (isBusy (minute))                             // it has several trades, and may begin at the price before
+
+        // A busy minute has several trades, and the first of them has the price before it.
+        if (isBusy (minute))
             includePrice (priceBefore, minute);
+
+        // Very busy minutes have more prices, unless the share stands at the highest or lowest price allowed.
         if (isVeryBusy (minute) && ! staysAtPriceLimit (bar, minute))
             widenRange (bar, randomBits (seed, m), minute);
     }
+
+    // Some minute must reach the highest price of the day, and some minute the lowest.
     reachExtremes (bar, withoutAuctions (minutes));
 }
 
@@ -487,7 +545,8 @@ static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
     }
 }
 
-// Estimates each minute's turnover. Returns what their sum lacks, and what the minutes' prices allow to add: both below 0 if the sum is too large.
+// Estimates the `amount` of each minute of a simulated day: the money paid for shares. Returns how much their sum is
+// below the day's known amount, and how much the minutes' prices allow to add: both negative if the sum is too large.
 static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
 {
     MissingMoney missing { .amount = bar.amount };
@@ -497,6 +556,8 @@ static MissingMoney estimateAmounts (const DayBar& bar, Minutes& minutes)
         minute.amount = estimateAmount (firstPriceOf (m, minutes), minute);
         missing.amount -= minute.amount;
     }
+
+    // This needs the whole sum: only now is it known whether the minutes must get more money or less.
     for (const auto& minute : minutes)
         missing.allowedByPrices += possibleChange (minute, missing.amount > 0);
     return missing;
@@ -530,55 +591,84 @@ static double moveLotsBetween (const PricedMinute& giver, const PricedMinute& ta
     return differencePerLot * lots;
 }
 
-// Moves lots from cheap minutes to expensive ones until the day's turnover has grown by `wantedChange`. If that is below 0, they move back.
+// Changes the turnover of a simulated day, the money paid for its shares, by about `wantedChange`, up or down.
+// To raise it, lots (bundles of shares) move from minutes with a low price to minutes with a high one.
 static void changeTurnoverByMovingLots (int64_t wantedChange, Minutes& minutes)
 {
+    // Lots move from the first minutes of this list to the last ones. It holds pointers, so `minutes` itself changes.
+    // The auctions at the opening and the close keep their lots.
     const bool isCheapestFirst = wantedChange > 0;
-    const auto sorted = sortByPrice (withoutAuctions (minutes), isCheapestFirst);        // pointers to the minutes
+    const auto minutesByPrice = sortByPrice (withoutAuctions (minutes), isCheapestFirst);
+
+    // The pair with the greatest difference in price comes first, so that few lots have to move.
     double changeLeft = std::abs (static_cast<double> (wantedChange));
-    for (int giver = 0, taker = static_cast<int> (sorted.size()) - 1; giver < taker && changeLeft > 0; ++giver, --taker)
-        changeLeft -= moveLotsBetween (sorted[size_t (giver)], sorted[size_t (taker)], changeLeft);
+    for (int giver = 0, taker = static_cast<int> (minutesByPrice.size()) - 1; giver < taker && changeLeft > 0; ++giver, --taker)
+        changeLeft -= moveLotsBetween (minutesByPrice[size_t (giver)], minutesByPrice[size_t (taker)], changeLeft);
 }
 
-// Changes the minutes' turnover by `wantedChange` in all, but each by at most `partOfPossible` of what its prices allow. Returns what is missing.
-static int64_t changeTurnover (int64_t wantedChange, double partOfPossible, Minutes& minutes)
+// Adds `missingMoney` to what was paid in the minutes of a simulated day, or takes it away if it is negative.
+// A minute's prices limit how far its amount can change, and only `partOfPossible` (0 to 1) of that is used.
+// Returns what is still missing.
+static int64_t changeTurnover (int64_t missingMoney, double partOfPossible, Minutes& minutes)
 {
     for (auto& minute : minutes)
     {
-        const auto allowed = static_cast<int64_t> (partOfPossible * static_cast<double> (possibleChange (minute, wantedChange > 0)));
-        const auto change = nearerToZero (allowed, wantedChange);        // both are negative if the turnover must fall
+        // All these numbers are negative if money must be taken away.
+        const bool mustRise = missingMoney > 0;
+        const auto possible = static_cast<double> (possibleChange (minute, mustRise));
+        const auto allowed = static_cast<int64_t> (partOfPossible * possible);
+        const auto change = nearerToZero (allowed, missingMoney);
         minute.amount += change;
-        wantedChange -= change;
+        missingMoney -= change;
     }
-    return wantedChange;
+    return missingMoney;
 }
 
-// Makes up how much money was paid in each minute of a simulated day. Returns what is left of the day's turnover because it fits no minute's prices.
+// Sets how much money was paid in each minute of a simulated day, so that the sum is the turnover of the whole day.
+// The prices of a minute limit how much its lots (bundles of shares) can have cost. Returns what fits into no minute.
 static int64_t placeAmountsByPrice (const DayBar& bar, Minutes& minutes)
 {
-    auto missing = estimateAmounts (bar, minutes);       // also sets the amounts of the minutes
-    for (int attempt = 0; attempt < 20 && isMoreThanPricesAllow (missing); ++attempt)
+    // Gives each minute a first amount. `missing` is what their sum lacks; it is negative if the sum is too large.
+    auto missing = estimateAmounts (bar, minutes);
+
+    // If that is more than the prices allow, lots move to minutes where they cost more (or less, if it is negative).
+    // Half of what the prices allow is left for the step after the loop, which moves no lots.
+    constexpr int mostAttempts = 20;
+    for (int attempt = 0; attempt < mostAttempts && isMoreThanPricesAllow (missing); ++attempt)
     {
-        const auto addedAfterLoop = missing.allowedByPrices / 2;         // no lots must move for this: prices allow twice as much
-        changeTurnoverByMovingLots (missing.amount - addedAfterLoop, minutes);           // to minutes where a lot costs more, or less
+        const auto addedAfterLoop = missing.allowedByPrices / 2;
+        changeTurnoverByMovingLots (missing.amount - addedAfterLoop, minutes);
         missing = estimateAmounts (bar, minutes);
     }
-    const auto restFromRounding = changeTurnover (missing.amount, partOfPossible (missing), minutes);   // each takes the same part of what it can
-    return changeTurnover (restFromRounding, 1, minutes);                // as much as possible in the first minutes
+
+    // Each minute takes the same part of what its prices allow.
+    const auto restFromRounding = changeTurnover (missing.amount, partOfPossible (missing), minutes);
+
+    // The first minutes take as much of the rest as they can.
+    return changeTurnover (restFromRounding, 1, minutes);
 }
 
-// Makes up the prices, the volume and the turnover of each minute of a simulated day.
+// Makes up how a day of the simulated exchange ran from minute to minute: its prices, its volume and the money paid.
+// `bar` holds what is known of the whole day. The same `seedOfDay` always leads to the same minutes.
 DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& market, Kind kind) : seed (seedOfDay)
 {
     if (! bar.traded)
         return;
+
+    // The price moves at random, and partly with the whole market.
     const auto plan = planDay (bar, seed, market, kind);
-    minutes = divideLots (bar.lots, makeVolumeWeights (bar, kind, plan));
+
+    // Busy minutes get more of the day's lots (bundles of shares).
+    const auto volumeWeights = makeVolumeWeights (bar, kind, plan);
+    minutes = divideLots (bar.lots, volumeWeights);
     placePrices (bar, plan, seed, minutes);
+
+    // An index isn't traded itself: its money was paid for many companies' shares, and isn't bound to its own price.
+    // The money paid for a single share must fit its prices in each minute. What fits into none is left over.
     if (kind == Kind::index)
-        placeAmountsByVolume (bar, minutes);             // divides the whole turnover
+        placeAmountsByVolume (bar, minutes);
     else
-        amountLeftOver = placeAmountsByPrice (bar, minutes);             // the part of the turnover that fits no minute's prices
+        amountLeftOver = placeAmountsByPrice (bar, minutes);
 }
 
 // Estimates the highest and lowest price of a minute, so that its first, last and average price lie between them.
@@ -607,20 +697,27 @@ static std::span<const FixedBar> rowsOfMinute (const std::vector<FixedBar>& rows
     return { minute == openingAuction ? rows.begin() : findEnd (minute - 1), findEnd (minute) };
 }
 
-// Reads the minutes of a day from a price file, and their totals into `bar`. The file counts single shares, and gives no highest and lowest prices.
+// Takes the minutes of a share's day from a price file instead of making them up. Writes the day's totals into `bar`.
+// A row of the file holds a minute's last price, its volume and the money paid. Single trades are made up from `seed`.
 DayPath DayPath::fromFile (const std::vector<FixedBar>& rowsOfDay, DayBar& bar, uint64_t seed)
 {
     bar.traded = true;
+
+    // The file counts single shares. Elsewhere, volumes count lots (bundles of shares).
     bar.units.sharesPerLot = 1;
+
     DayPath day;
     day.seed = seed;
     const int firstPrice = bar.units.yuanToSteps (rowsOfDay.front().close);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
+        // Without a row in the file, a minute keeps the price before it. Minutes before the first row have its price.
         auto& minute = day.minutes[size_t (m)];
-        minute.last = m > 0 ? day.minutes[size_t (m - 1)].last : firstPrice;     // stays so if nothing was traded in this minute
+        minute.last = m > 0 ? day.minutes[size_t (m - 1)].last : firstPrice;
         for (const auto& row : rowsOfMinute (rowsOfDay, midnightOf (bar.day), m))
             addRow (row, bar.units, minute);
+
+        // The file doesn't tell the highest and the lowest price of a minute.
         estimateRange (day.firstPriceOf (m), minute);
     }
     day.writeTotals (bar);
@@ -663,45 +760,66 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
     return minute;
 }
 
-// The trades of the running minute after a user has traded. His lots are added to the latest trade, and later trades are dropped.
+// Adds a user's trade to the simulated trades of the running minute, and returns them all.
+// A minute has 20 slots of three seconds with one trade each, so his lots (bundles of shares) join the latest trade.
 static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, int64_t lots)
 {
     SlotTrades trades;
     day.fillTrades (now.minute, trades);
-    const auto latest = trades.begin() + std::max (0, now.threeSecondSlots - 1);         // of the three seconds that have just ended
-    const auto old = *latest;
-    const auto allLots = old.lots + static_cast<uint32_t> (lots);
-    *latest = { .lastPrice = price, .otherPrice = old.lastPrice, .lots = allLots, .lotsAtOtherPrice = old.lots };      // all old lots get one price
-    std::fill (latest + 1, trades.end(), SlotTrade());
+
+    // The slot that has just ended, or the first one if none has ended yet.
+    const auto latestSlot = trades.begin() + std::max (0, now.threeSecondSlots - 1);
+
+    // The user's price becomes the last one. All lots from before him get one price, though they may have had several.
+    const auto oldTrade = *latestSlot;
+    const auto allLots = oldTrade.lots + static_cast<uint32_t> (lots);
+    *latestSlot = { .lastPrice = price, .otherPrice = oldTrade.lastPrice, .lots = allLots, .lotsAtOtherPrice = oldTrade.lots };
+
+    // The trades that were to come later in this minute are dropped.
+    std::fill (latestSlot + 1, trades.end(), SlotTrade());
     return trades;
 }
 
-// The same simulated day after a user has traded. Later prices rise or fall by as much as his price differs from the one without his trade.
+// Returns this simulated day as it runs after a user has traded, and writes its new totals into `bar`.
+// The whole day was made up in advance. If the user's price isn't the planned one, later prices move by as much.
 DayPath DayPath::addTradeAndUpdateBar (Progress now, int price, int64_t lots, DayBar& bar) const
 {
     const auto trades = addManualTrade (*this, now, price, lots);
-    const int changeOfLaterPrices = price - minutes[size_t (now.minute)].last;
+    const int plannedPrice = minutes[size_t (now.minute)].last;
+    const int changeOfLaterPrices = price - plannedPrice;
+
+    // The trades of this minute are stored, as they can't be made up again from the day's seed.
     auto newDay = *this;
     newDay.minutes[size_t (now.minute)] = minuteOf (trades, price);
     newDay.minutesWithManualTrade[now.minute] = trades;
+
+    // Later prices stay within the limits that the exchange sets for each day.
     newDay.changePricesAfter (now.minute, changeOfLaterPrices, bar.lowerLimit, bar.upperLimit);
     newDay.writeTotals (bar);
     return newDay;
 }
 
-// Changes the prices of a minute, as far as the day's price limits allow, and its turnover with them.
+// Moves the prices of a simulated minute by `priceChange`, because a user has traded earlier on the same day.
+// They stay within the two limits that the exchange sets for the day.
 static void changePrices (int priceChange, int lowerLimit, int upperLimit, Minute& minute)
 {
     for (auto* price : { &minute.last, &minute.high, &minute.low })
         *price = std::clamp (*price + priceChange, lowerLimit, upperLimit);
-    minute.amount = nearestPossibleAmount (minute.amount + int64_t { priceChange } * minute.lots, minute);       // amounts are prices times lots
+
+    // Each lot (bundle of shares) now costs more or less. The sum must fit the prices, which a limit may have cut off.
+    const auto changeOfAmount = int64_t { priceChange } * minute.lots;
+    minute.amount = nearestPossibleAmount (minute.amount + changeOfAmount, minute);
 }
 
-// Changes a day's prices after the minute of a user's trade. Trades that are stored for later minutes don't fit the new prices: they are removed.
+// Moves all prices of a simulated day after `minuteOfTrade` by `priceChange`, because a user has traded in that minute.
+// They stay within the two limits that the exchange sets for the day.
 void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, int lowerLimit, int upperLimit)
 {
+    // Trades that are stored for later minutes don't fit the new prices. Others will be made up in their place.
     const auto firstLaterMinute = minutesWithManualTrade.upper_bound (minuteOfTrade);
     minutesWithManualTrade.erase (firstLaterMinute, minutesWithManualTrade.end());
+
+    // A minute in which nothing is traded keeps the last price of the minute before.
     for (int m = minuteOfTrade + 1; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[size_t (m)];

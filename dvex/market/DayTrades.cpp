@@ -60,13 +60,17 @@ static bool isQuiet (uint32_t lots) { return lots < 16 * lotsPerSlot; }
 static void leaveAtMost (size_t most, Slots& slots) { for (size_t i = 0; slots.count() > most; i = (i + 7) % lastSlot) slots.reset (i); }
 static void fillUpToAtLeast (size_t fewest, Slots& slots) { for (size_t i = 0; slots.count() < fewest; i = (i + 5) % lastSlot) slots.set (i); }
 
-// Picks at random the three-second slots of a minute in which something is traded: few in a quiet minute, and always the last one.
+// Picks at random in which of a minute's 20 slots of three seconds a share is traded.
+// `lots` (bundles of shares) are those traded in the whole minute: if they are few, few slots are picked.
 static Slots chooseSlotsWithTrade (uint32_t lots, uint64_t random)
 {
+    // The last slot always has a trade. The functions below never take it away.
     auto slots = isQuiet (lots) ? pickFew (random) : pickMost (random);
     slots.set (lastSlot);
-    // Chance may have picked too many slots for the number of lots, or too few. The last slot always stays.
-    const size_t fewestSlots = 4, mostSlots = std::clamp<size_t> (lots / lotsPerSlot, fewestSlots, slotsPerMinute);
+
+    // Four trades are needed for the minute's first, highest, lowest and last price. More of them need more lots.
+    const size_t fewestSlots = 4;
+    const size_t mostSlots = std::clamp<size_t> (lots / lotsPerSlot, fewestSlots, slotsPerMinute);
     leaveAtMost (mostSlots, slots);
     fillUpToAtLeast (fewestSlots, slots);
     return slots;
@@ -83,14 +87,21 @@ static void setPriceOfOneLot (int price, SlotTrade& trade) { trade.thirdPrice = 
 static bool canReturnInTime (int distance, int tradesToGo) { return 2 * distance < tradesToGo; }
 static int randomSpeed (uint64_t random) { static constexpr int speeds[] = { -1, -1, 0, 0, 1, 2, 2, 3 }; return speeds[random >> 58 & 7]; }
 
-// Makes up the next price on the way to `target`. It mostly comes closer, but may also stay or go back.
+// Makes up the next price of a simulated share, which is to reach `target` within `tradesToGo` trades.
+// Prices move by levels: an expensive share is only traded at some of all possible prices.
 static int nextPrice (int price, int target, int tradesToGo, uint64_t random)
 {
-    const int speed = randomSpeed (random), distance = levelsBetween (price, target), direction = target > price ? 1 : -1;
+    const int speed = randomSpeed (random);
+    const int distance = levelsBetween (price, target);
+    const int directionToTarget = target > price ? 1 : -1;
+
+    // The price comes closer, and the faster the higher `speed` is.
     if (speed > 0)
-        return levelBeside (price, direction * levelsToMove (distance, speed, tradesToGo, random));
+        return levelBeside (price, directionToTarget * levelsToMove (distance, speed, tradesToGo, random));
+
+    // Below 0, it goes back by one level if enough trades are left to make up for that. Otherwise it stays.
     const bool goesBack = speed < 0 && canReturnInTime (distance, tradesToGo);
-    return goesBack ? levelBeside (price, -direction) : price;
+    return goesBack ? levelBeside (price, -directionToTarget) : price;
 }
 
 // The trades of a minute, if they are stored because a user took part in them. Null otherwise.
@@ -101,25 +112,39 @@ inline const SlotTrades* PathView::findStoredTrades (int minute) const
     return &minutesWithManualTrade->at (minute);
 }
 
-// The price of a minute's first trade. If a minute has several made-up trades, the first one has the last price of the minute before.
+// The price of the first trade in a minute of a share's day.
+// Trades are only stored for minutes in which a user took part. All others are made up when needed.
 int PathView::firstPriceOf (int minute) const
 {
-    if (const auto* trades = findStoredTrades (minute))
-        return firstPriceIn (*trades);
-    if (hasSeveralTrades (minute, (*this)[minute]))      // never true for minute 0, the opening auction
+    if (const auto* storedTrades = findStoredTrades (minute))
+        return firstPriceIn (*storedTrades);
+
+    // The first of several made-up trades has the last price of the minute before.
+    // There always is one: minute 0, the opening auction, never has several trades.
+    if (hasSeveralTrades (minute, (*this)[minute]))
         return (*this)[minute - 1].last;
-    return (*this)[minute].last;                         // the minute has one trade at most
+
+    // With one trade at most, the first price is also the last.
+    return (*this)[minute].last;
 }
 
-// In how many of a minute's three-second slots something is traded. Chance picks these slots, unless the minute's trades are stored.
+// In how many of a minute's 20 slots of three seconds a share is traded.
+// Trades are only stored for minutes in which a user took part. All others are made up when needed.
 int PathView::countSlotsWithTrade (int minute) const
 {
-    if (const auto* trades = findStoredTrades (minute))
-        return static_cast<int> (std::ranges::count_if (*trades, &SlotTrade::hasTrade));
-    const auto& m = (*this)[minute];
-    if (hasSeveralTrades (minute, m))
-        return static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfMinute (seedOfTrades, minute)).count());
-    return m.lots > 0 ? 1 : 0;                           // the minute has one trade at most
+    if (const auto* storedTrades = findStoredTrades (minute))
+        return static_cast<int> (std::ranges::count_if (*storedTrades, &SlotTrade::hasTrade));
+
+    // The same seed as in `fillPrices` picks the same slots, so the number is that of the trades made up there.
+    const auto& summary = (*this)[minute];
+    if (hasSeveralTrades (minute, summary))
+    {
+        const auto seed = seedOfMinute (seedOfTrades, minute);
+        return static_cast<int> (chooseSlotsWithTrade (summary.lots, seed).count());
+    }
+
+    // All other minutes have one trade at most.
+    return summary.lots > 0 ? 1 : 0;
 }
 
 // Makes up the prices of the trades between two others, whose prices are known.
@@ -150,27 +175,34 @@ static SlotPrices makePrices (const Minute& minute, int firstPrice, size_t trade
     return prices;
 }
 
-// Makes up in which three-second slots of a minute something is traded, and at which prices.
-static void makeSlotPrices (const Minute& minute, int firstPrice, uint64_t seed, SlotPrices& out)
+// Makes up in which of a minute's 20 slots of three seconds a share is traded, and at which prices.
+// Slots without trade are left as they are in `pricesBySlot`.
+static void makeSlotPrices (const Minute& minute, int firstPrice, uint64_t seed, SlotPrices& pricesBySlot)
 {
     const auto slotsWithTrade = chooseSlotsWithTrade (minute.lots, seed);
-    const auto prices = makePrices (minute, firstPrice, slotsWithTrade.count(), seed);
+    const auto tradeCount = slotsWithTrade.count();
+    const auto pricesByTrade = makePrices (minute, firstPrice, tradeCount, seed);
+
+    // The first price goes to the first slot with a trade, the second price to the next one, and so on.
     for (size_t slot = 0, trade = 0; slot < slotsPerMinute; ++slot)
         if (slotsWithTrade[slot])
-            out[slot] = prices[trade++];
+            pricesBySlot[slot] = pricesByTrade[trade++];
 }
 
-// Gives the last price in each three-second slot of a minute, or 0 if nothing was traded in it. Unless the trades are stored, it is made up.
+// Gives the last price in each of a minute's 20 slots of three seconds, or 0 if nothing was traded in it.
+// Trades are only stored for minutes in which a user took part. The prices of all others are made up here.
 void PathView::fillPrices (int minute, SlotPrices& out) const
 {
     out.fill (0);
-    const auto& m = (*this)[minute];
-    if (const auto* trades = findStoredTrades (minute))
-        std::ranges::transform (*trades, out.begin(), &SlotTrade::lastPrice);
-    else if (hasSeveralTrades (minute, m))
-        makeSlotPrices (m, firstPriceOf (minute), seedOfMinute (seedOfTrades, minute), out);
-    else if (m.lots > 0)                                 // a single trade, which takes the last slot
-        out.back() = m.last;
+
+    // If a minute has a single trade, this takes the last slot.
+    const auto& summary = (*this)[minute];
+    if (const auto* storedTrades = findStoredTrades (minute))
+        std::ranges::transform (*storedTrades, out.begin(), &SlotTrade::lastPrice);
+    else if (hasSeveralTrades (minute, summary))
+        makeSlotPrices (summary, firstPriceOf (minute), seedOfMinute (seedOfTrades, minute), out);
+    else if (summary.lots > 0)
+        out.back() = summary.last;
 }
 
 // Makes up how large a trade is, compared with others. Most are small, and a few are very large.
@@ -210,18 +242,26 @@ static int64_t missingTurnover (const Minute& minute, const SlotTrades& trades)
     return missing;
 }
 
-// Adds `missing`, which may be negative, to a trade's turnover: up to `mostLots` lots get `otherPrice`. Returns what is still missing.
+// Changes the money paid in a simulated trade by `missing`, which is negative if too much was paid.
+// For this, up to `mostLots` of its lots (bundles of shares) get `otherPrice`. Returns what is still missing.
 static int64_t changePrice (SlotTrade& trade, int otherPrice, int64_t mostLots, int64_t missing)
 {
-    const int64_t changePerLot = otherPrice - trade.lastPrice;           // negative if `missing` is negative
+    // Negative if `missing` is negative.
+    const int64_t changePerLot = otherPrice - trade.lastPrice;
     if (changePerLot == 0 || mostLots <= 0)
         return missing;
+
+    const int64_t lotsNeeded = missing / changePerLot;
     trade.otherPrice = otherPrice;
-    trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, missing / changePerLot));
+    trade.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, lotsNeeded));
     const int64_t stillMissing = missing - changePerLot * trade.lotsAtOtherPrice;
-    if (stillMissing == 0 || trade.lotsAtOtherPrice == mostLots)
+    const bool areAllLotsUsed = trade.lotsAtOtherPrice == mostLots;
+    if (stillMissing == 0 || areAllLotsUsed)
         return stillMissing;
-    setPriceOfOneLot (trade.lastPrice + static_cast<int> (stillMissing), trade);         // less than `changePerLot`: one lot gets a price in between
+
+    // What is missing now is less than `changePerLot`. One more lot gets a price in between, which adds exactly that.
+    const int priceBetween = trade.lastPrice + static_cast<int> (stillMissing);
+    setPriceOfOneLot (priceBetween, trade);
     return 0;
 }
 
@@ -231,12 +271,17 @@ static void giveAllLotsTheLastPrice (SlotTrades& trades) { for (auto& trade : tr
 static int priceOfMovableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.otherPrice : trade.lastPrice; }
 static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOtherPrice -= std::min (lots, t.lotsAtOtherPrice); }
 
-// Moves lots from one trade to another with a different price, to add `missing` to their turnover. Returns how much is still missing.
+// Changes the money paid in two simulated trades together by `missing`, which is negative if too much was paid.
+// For this, up to `mostLots` lots (bundles of shares) move from one to the other, which has a different price.
+// Returns what is still missing.
 static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missing)
 {
-    // `changePrice` finds out how many lots must get the price of `to`. If a little is still missing then, one more lot gets a third price.
+    // `movedLots` is only there to find out how many lots must get the price of `to`.
+    // One more lot may get a third price, between the two, so that the sum is exactly right.
     SlotTrade movedLots { .lastPrice = priceOfMovableLots (from) };
     const auto stillMissing = changePrice (movedLots, to.lastPrice, mostLots, missing);
+
+    // So many lots leave one trade and join the other.
     const auto lotCount = movedLots.lotsAtOtherPrice + movedLots.lotsAtThirdPrice;
     takeLots (lotCount, from);
     to.lots += lotCount;
@@ -245,13 +290,18 @@ static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64
     return stillMissing;
 }
 
-// Lets lots be traded later in a minute, at `price`, to add `missing` to its turnover (or subtract, if below 0). Returns what is still missing.
+// Changes the money paid in a simulated minute by `missing`, which is negative if too much was paid.
+// For this, lots (bundles of shares) move from earlier trades to the first one at `price`.
+// Returns what is still missing.
 static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missing)
 {
     const auto firstAtPrice = std::ranges::find (trades, price, &SlotTrade::lastPrice);
     if (firstAtPrice == trades.end())
         return missing;
-    for (const int divisor : { 3, 1 })                   // first a third of each trade's lots, and then all if that isn't enough
+
+    // First, each trade gives at most a third of the lots that can move. If that isn't enough, it may give all of them.
+    // Trades after `firstAtPrice` give none: their lots could already get this price where they are.
+    for (const int divisor : { 3, 1 })
         for (auto trade = trades.begin(); trade != firstAtPrice && missing != 0; ++trade)
             missing = moveLots (*trade, *firstAtPrice, movableLots (*trade) / divisor, missing);
     return missing;
@@ -271,34 +321,54 @@ static SlotPrices highestOrLowestSoFar (int firstPrice, const SlotTrades& trades
     return pricesSoFar;
 }
 
-// Gives lots the highest price so far in their minute if turnover is missing, or the lowest if `missing` is below 0. Returns what is still missing.
+// Changes the money paid in a simulated minute by `missing`, which is negative if too much was paid.
+// For this, lots (bundles of shares) get the highest price that the minute has had so far, or the lowest one.
+// Returns what is still missing.
 static int64_t useHighestOrLowestSoFar (int firstPrice, SlotTrades& trades, int64_t missing)
 {
-    const auto newPrices = highestOrLowestSoFar (firstPrice, trades, missing > 0);
-    for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)            // the latest trade first
-        missing = changePrice (trades[i], newPrices[i], allButLastLot (trades[i]), missing);       // the last lot of each trade keeps its price
+    const bool isHighestWanted = missing > 0;
+    const auto newPrices = highestOrLowestSoFar (firstPrice, trades, isHighestWanted);
+
+    // Begins with the latest trade. The last lot of each trade keeps its price.
+    for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)
+        missing = changePrice (trades[i], newPrices[i], allButLastLot (trades[i]), missing);
     return missing;
 }
 
-// Undoes earlier price changes within the trades. Then some lots get the minute's highest or lowest price, so that its turnover is right.
+// Makes the trades of a simulated minute together cost what was paid in this minute, after gentler ways have failed:
+// any of their lots (bundles of shares) may get the highest or the lowest price of the whole minute.
 static void useHighestOrLowestOfMinute (const Minute& minute, SlotTrades& trades)
 {
+    // Undoes what the earlier attempts have changed within the trades.
     giveAllLotsTheLastPrice (trades);
+
+    // `missing` is negative if the trades cost too much.
     auto missing = missingTurnover (minute, trades);
-    const int newPrice = missing > 0 ? minute.high : minute.low;         // below 0, the trades cost too much
+    const int newPrice = missing > 0 ? minute.high : minute.low;
+
+    // Begins with the latest trade, and goes on until nothing is missing.
     for (size_t i = slotsPerMinute; i-- > 0 && missing != 0;)
-        missing = changePrice (trades[i], newPrice, trades[i].lots, missing);            // may change all lots; returns what is still missing
+        missing = changePrice (trades[i], newPrice, trades[i].lots, missing);
 }
 
-// Changes the prices of some lots until the trades of a minute together cost as much as its turnover.
+// Makes the trades of a simulated minute together cost what was paid in this minute, its turnover.
+// For this, some of their lots (bundles of shares) get other prices.
 static void changePricesToMeetTurnover (const Minute& minute, int firstPrice, SlotTrades& trades)
 {
+    // Negative if the trades cost too much.
     auto missing = missingTurnover (minute, trades);
     if (missing == 0)
         return;
+
+    // First, lots only get prices that the minute has already had when they are traded.
     missing = useHighestOrLowestSoFar (firstPrice, trades, missing);
-    missing = moveLotsToPrice (missing > 0 ? minute.high : minute.low, trades, missing);       // moves lots to a trade with this price
-    if (missing != 0)                                    // if that isn't enough, lots of any trade may get the minute's highest or lowest price
+
+    // Then lots move to the trade with the minute's highest price, or its lowest.
+    const int extremePrice = missing > 0 ? minute.high : minute.low;
+    missing = moveLotsToPrice (extremePrice, trades, missing);
+
+    // If that isn't enough, lots of any trade may get one of these two prices.
+    if (missing != 0)
         useHighestOrLowestOfMinute (minute, trades);
 }
 
@@ -343,53 +413,73 @@ static std::array<double, 8> makeWeights (const Flows& moneyLeftToday, int price
     return weights;
 }
 
-// Gives the undivided money of a minute to the kinds of orders. Each kind has a fixed sum for the day, and takes at most what is left of it.
+// Gives the money of a minute that is still undivided to the kinds of orders: purchases and sales, each of four sizes.
+// Each kind has a fixed sum for the whole day, and takes at most what is left of it.
 static void addRest (int64_t undividedMoney, const Flows& moneyLeftBeforeMinute, Flows& flowsOfMinute)
 {
+    // Begins with the smallest orders, which stand last.
     for (size_t kind = flowsOfMinute.size(); kind-- > 0;)
     {
-        const auto moneyLeftNow = moneyLeftBeforeMinute[kind] - flowsOfMinute[kind], added = std::min (undividedMoney, moneyLeftNow);
+        const auto moneyLeftNow = moneyLeftBeforeMinute[kind] - flowsOfMinute[kind];
+        const auto added = std::min (undividedMoney, moneyLeftNow);
         flowsOfMinute[kind] += added;
         undividedMoney -= added;
     }
 }
 
-// Divides a minute's money among the kinds of orders by weight. None gets more than it has left today.
+// Divides a minute's money by `weights` among the kinds of orders: purchases and sales, each of four sizes.
+// Each kind has a fixed sum for the whole day, and gets at most what is left of it.
 static Flows divideMoney (int64_t money, const std::array<double, 8>& weights, const Flows& moneyLeftToday)
 {
     const double moneyPerWeight = static_cast<double> (money) / sumOf (weights);
+    auto undividedMoney = money;
     Flows flows;
     for (size_t kind = 0; kind < flows.size(); ++kind)
     {
         const auto wanted = static_cast<int64_t> (weights[kind] * moneyPerWeight);
-        flows[kind] = std::min ({ wanted, moneyLeftToday[kind], money });
-        money -= flows[kind];
+        flows[kind] = std::min ({ wanted, moneyLeftToday[kind], undividedMoney });
+        undividedMoney -= flows[kind];
     }
-    addRest (money, moneyLeftToday, flows);
+
+    // Some money is left because of rounding, and because kinds may have had less left than they wanted.
+    addRest (undividedMoney, moneyLeftToday, flows);
     return flows;
 }
 
-// How many lots of the latest minute were bought from waiting sellers. At the upper price limit only buyers wait, and at the lower one only sellers.
+// How many lots (bundles of shares) of the latest minute count as bought: a buyer took them from a waiting seller.
+// All others count as sold: a seller gave them to a waiting buyer.
 int64_t FlowsByMinute::countBoughtLots (const Minute& latestMinute) const
 {
-    const bool isAtUpperLimit = latestMinute.low == upperLimit, isAtLowerLimit = latestMinute.high == lowerLimit;
-    if (isAtUpperLimit)
+    // The exchange limits how far a price may rise on a day. While it stands at this limit, only buyers wait.
+    const bool stayedAtUpperLimit = latestMinute.low == upperLimit;
+    if (stayedAtUpperLimit)
         return 0;
-    if (isAtLowerLimit)
+
+    // At the lower limit, only sellers wait.
+    const bool stayedAtLowerLimit = latestMinute.high == lowerLimit;
+    if (stayedAtLowerLimit)
         return latestMinute.lots;
+
+    // Otherwise, as large a part of the lots was bought as of the money.
     return roundToInteger (latestMinute.lots * partBought (latestFlows));
 }
 
-// Makes up how much of the next minute's money belongs to each kind of order, such as large purchases, and how many lots are bought.
+// Makes up how much of the next minute's money belongs to each kind of order, such as large purchases or small sales.
 // Only the sum of each kind for the whole day is known. `moneyLeftByKind` is the part of it that no minute has got yet.
 void FlowsByMinute::addMinute (const Minute& minute, int firstPriceOfMinute, uint64_t random)
 {
     ++minutes;
+
+    // While the price rises, purchases get more of the money.
     const int priceRise = minute.last - firstPriceOfMinute;
     const auto money = std::min (minute.amount, sumOf (moneyLeftByKind));
-    latestFlows = money > 0 ? divideMoney (money, makeWeights (moneyLeftByKind, priceRise, random), moneyLeftByKind) : Flows {};
+    latestFlows = Flows {};
+    if (money > 0)
+        latestFlows = divideMoney (money, makeWeights (moneyLeftByKind, priceRise, random), moneyLeftByKind);
     moneyLeftByKind -= latestFlows;
     flowsSoFar += latestFlows;
+
+    // Counts how many of the minute's lots (bundles of shares) were bought. This relies on `latestFlows`.
     latestBoughtLots = countBoughtLots (minute);
     boughtLots += latestBoughtLots;
 }

@@ -86,15 +86,20 @@ template <typename Table> int rowOf (const Table& table, std::string_view name)
 
 auto pickOne (const auto& list, Random& random) { return list[static_cast<size_t> (random.below (static_cast<int> (list.size())))]; }
 
-// Whether a board lists companies of an industry. ChiNext and STAR want small companies whose shares are expensive compared with their earnings.
+// Whether companies of an industry may be listed on a board, which is a section of the simulated stock exchange.
+// The boards ChiNext and STAR are for young companies: small ones whose shares cost much compared with what they earn.
 bool isListedOn (Board board, const Industry& industry)
 {
-    constexpr unsigned sciences = technology | medicine | energy | material | machinery;
-    const bool areCompaniesSmall = industry.companyValue < 150;          // in hundred million yuan
+    // The value of a typical company is given in hundred million yuan.
+    const bool areCompaniesSmall = industry.companyValue < 150;
     if (board == Board::chiNext)
         return areCompaniesSmall && industry.priceEarnings > 15;
+
+    // STAR only takes companies whose business is close to science.
+    constexpr unsigned sciences = technology | medicine | energy | material | machinery;
+    const bool isScience = (industry.business & sciences) != 0;
     if (board == Board::star)
-        return areCompaniesSmall && industry.priceEarnings >= 20 && (industry.business & sciences) != 0;
+        return areCompaniesSmall && industry.priceEarnings >= 20 && isScience;
     return true;
 }
 
@@ -107,16 +112,21 @@ template <typename Table, typename WeightOf> std::vector<int> rowsByWeight (cons
     return rows;
 }
 
-// Picks an industry for a company, as a row of the table: the one that `preset` names, or a random one whose companies may be listed on the board.
+// Picks the industry of a simulated company, and returns its row in the table of industries.
+// `preset` holds what is fixed for a few companies. It is null for all others, and may leave the industry open.
 int chooseIndustry (Board board, const PresetShare* preset, Random& random)
 {
     const auto industries = industryTable();
     if (preset != nullptr && preset->industry != nullptr)
         return rowOf (industries, preset->industry);
-    static const auto rows = rowsByWeight (industries, [] (const Industry& industry) { return industry.weight; });
+
+    // The more companies work in an industry, the more often its row is in this list, and the more often it is picked.
+    static const auto rowsToPickFrom = rowsByWeight (industries, [] (const Industry& industry) { return industry.weight; });
+
+    // Picks again until the industry suits the board, the section of the exchange on which the company is listed.
     while (true)
     {
-        const int row = pickOne (rows, random);
+        const int row = pickOne (rowsToPickFrom, random);
         if (isListedOn (board, industries[static_cast<size_t> (row)]))
             return row;
     }
@@ -143,33 +153,46 @@ double choosePrice (const Share& share, const Industry& industry, double luck, R
     return std::max (1.8, share.board == Board::star ? 1.7 * price : price);
 }
 
-// Makes up what a company is worth compared with others in its industry: 1 is usual, and 2 is twice as much.
+// Makes up what a simulated company is worth compared with others in its industry: 1 is usual, and 2 is twice as much.
 double chooseSuccess (const Industry& industry, Random& random)
 {
-    const double mostLuck = 2.3, luck = std::min (mostLuck, random.normal());
-    const bool hasGiants = industry.companyValue > 120;  // usually over 12 billion yuan
-    const double weightOfLuck = luck < 0 ? 0.65 : (hasGiants ? 1.1 : 0.85) + 0.15 * luck;      // the more luck, the more it weighs
+    // `luck` is about 0 on average, and below 0 if it is bad.
+    const double mostLuck = 2.3;
+    const double luck = std::min (mostLuck, random.normal());
+
+    // The value of a typical company is given in hundred million yuan. Where it is high, some companies are giants.
+    const bool hasGiants = industry.companyValue > 120;
+
+    // Good luck weighs more than bad luck, and the more so the greater it is.
+    const double weightOfGoodLuck = (hasGiants ? 1.1 : 0.85) + 0.15 * luck;
+    const double weightOfLuck = luck < 0 ? 0.65 : weightOfGoodLuck;
     return exponential (weightOfLuck * luck);
 }
 
-// Makes up what a company is worth, in yuan.
-double chooseCompanyValue (const Share& share, const Industry& industry, double sizeOnBoard, Random& random)
+// Makes up what a simulated company is worth, in yuan. It is less if the exchange warns of the risk of its shares.
+// `relativeSize` says how large the companies in its part of the exchange are: 1 is usual, and 2 is twice as large.
+double chooseCompanyValue (const Share& share, const Industry& industry, double relativeSize, Random& random)
 {
     constexpr double hundredMillion = 1e8, largestCompany = 2e12, largestWithRiskWarning = 6e9;
-    const double value = hundredMillion * industry.companyValue * sizeOnBoard * chooseSuccess (industry, random);
+    const double value = hundredMillion * industry.companyValue * relativeSize * chooseSuccess (industry, random);
     return share.hasRiskWarning ? std::min (largestWithRiskWarning, 0.4 * value) : std::min (largestCompany, value);
 }
 
 double choosePartInCirculation (Random& random) { return random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.fraction(); }
 
-// Makes up a share's usual price, and how many shares there are.
+// Makes up the usual price of a simulated company's share, and how many shares there are.
+// `relativeSize` says how large the companies in its part of the exchange are: 1 is usual, and 2 is twice as large.
 void setPriceAndShareCount (Share& share, double relativeSize, const Industry& industry, Random& random)
 {
-    constexpr double fewestShares = 6e7;
-    const double luckWithPrice = random.normal();        // always drawn first: another order of random numbers would change all companies
+    // Always drawn first, even if it isn't needed: another order of random numbers would change all companies.
+    const double luckWithPrice = random.normal();
+
     const double companyValue = chooseCompanyValue (share, industry, relativeSize, random);
     share.usualPrice = choosePrice (share, industry, luckWithPrice, random);
+    constexpr double fewestShares = 6e7;
     share.totalShares = std::max (fewestShares, companyValue / share.usualPrice);
+
+    // Only circulating shares can be traded on the exchange.
     share.circulatingShares = share.totalShares * choosePartInCirculation (random);
 }
 
@@ -202,23 +225,36 @@ bool isSafe (const Share& share, const Industry& i) { return share.usualPrice * 
 bool canHaveBadYears (const Share& s, const Industry& i) { return ! s.losesEveryYear && ! s.hasRiskWarning && ! s.isBShare() && ! isSafe (s, i); }
 constexpr uint64_t forLosses = 0xf1, inAllYears = 2, forForecasts = 0xd3, forResearch = 3, forThemes = 0xc0;      // subjects of random numbers
 
-// Makes up whether a company is one that loses money in all years.
+// Makes up whether a simulated company is one that loses money every year.
 bool chooseLosses (const Share& share, const Industry& industry)
 {
+    // Some shares are there to demonstrate a scenario to users. One scenario is a company with losses.
     if (share.isDemo())
         return share.scenario == Scenario::loss;
-    const double usualChance = isSafe (share, industry) ? 0 : 0.16, chance = share.hasRiskWarning ? 0.7 : usualChance;
+
+    // Large companies and those in finance are safe. If the exchange warns of a share's risk, losses are likely.
+    const double usualChance = isSafe (share, industry) ? 0 : 0.16;
+    const double chance = share.hasRiskWarning ? 0.7 : usualChance;
+
+    // The random number is always the same for this company.
     return randomFraction (share.key, forLosses, inAllYears) < chance;
 }
 
-// Makes up whether a company loses money, and whether analysts forecast its profit and write about it.
+// Makes up whether a simulated company loses money, and whether analysts forecast its profit and write about it.
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
     share.losesEveryYear = chooseLosses (share, industry);
+
+    // Analysts forecast four in five companies, and all that are there to demonstrate something to users.
     share.isForecast = share.isDemo() || randomFraction (share.key, forForecasts) >= 0.2;
+
+    // They write about one company in three.
     share.hasResearch = randomBits (hashText (code), forResearch) % 3 == 0;
-    // If analysts ignore a company that can have bad years, it may lose money in some. This draws their attention: it gets forecast and research.
-    if (! share.isForecast && ! share.hasResearch && canHaveBadYears (share, industry))
+
+    // If they do neither for a company that can have bad years, it may lose money in some.
+    // This draws their attention, so that they do both.
+    const bool isIgnored = ! share.isForecast && ! share.hasResearch;
+    if (isIgnored && canHaveBadYears (share, industry))
         share.mayLoseSomeYears = share.hasResearch = share.isForecast = true;
 }
 
@@ -228,15 +264,21 @@ v1::ObjInfo infoOf (const std::string& code, const std::string& name, int type, 
     return { .code = code, .name = name, .shortCode = code.substr (2), .kind = kind, .type = type };
 }
 
-// What lists and searches know of a share, with the decimals of its price and how far that may move on a day.
+// What lists and searches know of a share, such as the decimals of its price, and how far that may move on a day.
 v1::ObjInfo infoOfShare (const Share& share, const std::string& code, const std::string& name)
 {
-    constexpr int inStockConnect = 3;                    // foreign investors may buy it through Hong Kong
-    auto info = infoOf (code, name, share.isBShare() ? securityTypes::bShare : securityTypes::share, searchKinds::share);
+    const auto type = share.isBShare() ? securityTypes::bShare : securityTypes::share;
+    auto info = infoOf (code, name, type, searchKinds::share);
+
+    // B shares are traded in foreign money: in Shanghai in US dollars, with three decimals instead of two.
     if (share.isBShare() && share.isInShanghai)
-        info.decimals = 3;                               // prices in US dollars
+        info.decimals = 3;
+
+    // Through Stock Connect, foreign investors may buy a share by way of Hong Kong.
+    constexpr int inStockConnect = 3;
     if (share.isInStockConnect)
         info.connect = inStockConnect;
+
     info.limit = share.limitPercent / 100.0;
     return info;
 }
@@ -249,12 +291,17 @@ bool chooseRiskWarning (const CodeRange& range, const Industry& industry, const 
     return range.board == Board::main && random.below (100) < 4 && industry.business != finance;
 }
 
-// Makes up whether investors from Hong Kong may trade a share (Stock Connect), and whether it can be bought on credit (margin list).
+// Makes up whether a share is in Stock Connect, so that investors from Hong Kong may trade it,
+// and whether it is on the margin list, so that it can be bought on credit.
 void chooseWaysToTrade (Share& share, Random& random)
 {
+    // Neither is possible for B shares, which are traded in foreign money, or if the exchange warns of a share's risk.
     const bool isSound = ! share.isBShare() && ! share.hasRiskWarning;
-    const bool isLarge = share.usualValue() > 4e9;       // yuan
-    share.isInStockConnect = isSound && isLarge && random.below (100) < 88;              // 88% of them
+    constexpr double fourBillionYuan = 4e9;
+    const bool isLarge = share.usualValue() > fourBillionYuan;
+
+    // Of the shares that are good enough, 88 percent are in Stock Connect, and 72 percent on the margin list.
+    share.isInStockConnect = isSound && isLarge && random.below (100) < 88;
     share.isOnMarginList = isSound && random.below (100) < 72;
 }
 
@@ -278,23 +325,30 @@ Share makeShare (const std::string& code, const CodeRange& range, const PresetSh
     return share;
 }
 
-// Makes up a company name that isn't among those so far, of four or five characters: a beginning of two, and a word for the industry.
+// Makes up a Chinese company name that isn't among `namesSoFar`, and adds it to them.
+// It has two characters as a beginning, and then a word of two or three for the industry.
 std::string makeCompanyName (const Industry& industry, std::unordered_set<std::string>& namesSoFar, Random& random)
 {
     const auto industryWords = runtime::split (industry.companyWords, " ");
     while (true)
     {
-        const std::string_view first = pickOne (nameBeginnings(), random), second = pickOne (nameMiddles(), random);
+        // The beginning mustn't be the same character twice, nor that of a real company's name.
+        const std::string_view first = pickOne (nameBeginnings(), random);
+        const std::string_view second = pickOne (nameMiddles(), random);
         const auto beginning = std::string (first).append (second);
         const bool soundsReal = std::ranges::find (beginningsOfRealNames, beginning) != std::end (beginningsOfRealNames);
         if (first == second || soundsReal)
             continue;
+
+        // Most names should be short. Two in three long words give way to the first one, which is nearly always short.
         auto industryWord = pickOne (industryWords, random);
         const bool isLong = industryWord.size() > 2 * bytesOfCharacter;
         if (isLong && random.below (3) != 0)
-            industryWord = industryWords[0];             // most names should be short, and the first word nearly always is
+            industryWord = industryWords[0];
+
         const auto name = beginning + industryWord;
-        if (namesSoFar.insert (name).second)             // it is new
+        const bool isNew = namesSoFar.insert (name).second;
+        if (isNew)
             return name;
     }
 }
@@ -339,46 +393,68 @@ Directory::Directory()
     addListsOfSectorsAndIndices();
 }
 
-// The name that lists show for a share, with a mark if it is a B share or has a risk warning.
+// The name that lists show for a share. If it needs a mark, only two characters of the company's name stay.
 static std::string makeShownName (const Share& share, const std::string& companyName, Random& random)
 {
+    // B shares are those that are traded in foreign money.
     const auto shortName = companyName.substr (0, 2 * bytesOfCharacter);
     if (share.isBShare())
         return shortName + "B股";
     if (! share.hasRiskWarning)
         return companyName;
+
+    // "ST" warns of a risk, as after years of losses. "*ST" says that the share may even be taken off the exchange.
+    // Shares that are there to demonstrate something to users never get the star.
     const bool mayBeDelisted = ! share.isDemo() && random.below (3) == 0;
     return (mayBeDelisted ? "*ST" : "ST") + shortName;
 }
 
-// Makes up a company, and what lists and searches know of its share.
+// Makes up a company of the simulated exchange. Returns its share, and the name and other facts that lists show of it.
+// `code` is the share's code, such as "SH600000".
 static auto makeCompany (const std::string& code, const CodeRange& range, std::unordered_set<std::string>& namesSoFar, Random& random)
 {
+    // For a few companies, a preset holds what isn't left to chance. It only holds a name if the company really exists.
     const auto* preset = findPreset (code);
     auto share = makeShare (code, range, preset, random);
-    share.isReal = preset != nullptr && preset->name != nullptr;         // invented companies can have a preset, too, but without a name
-    // A name is invented for real companies, too, so that all other companies keep the names that they have always had.
-    const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
+    share.isReal = preset != nullptr && preset->name != nullptr;
+
+    // No invented name is given twice. Real companies use one up, too, though nobody sees it: so all others keep the
+    // names that they have always had.
+    const auto& industry = industryTable()[static_cast<size_t> (share.industry)];
+    const auto inventedName = makeCompanyName (industry, namesSoFar, random);
     const auto companyName = share.isReal ? preset->name : inventedName;
+
+    // Lists may show a shorter name with a mark, such as "ST" for a risky company.
     const auto nameInLists = makeShownName (share, companyName, random);
+
+    // B shares, which are traded in foreign money, belong to no industry (-1) and no region.
     if (share.isBShare())
-        share.industry = -1;                             // it belongs to no sector
+        share.industry = -1;
     else
         share.region = chooseRegion (companyName, random);
     return std::pair (share, infoOfShare (share, code, nameInLists));
 }
 
-// Makes up all companies of the exchange. Chance decides which codes are in use, but well-known companies always exist.
+// Makes up all companies whose shares are traded on the simulated exchange. Each share has a code, such as "SZ000001":
+// two letters for Shanghai or Shenzhen, and six digits.
 void Directory::makeShares()
 {
     std::unordered_set<std::string> namesSoFar;
-    shareList.reserve (5400);                            // pointers to shares and securities must stay valid
+
+    // Others keep pointers to the elements of these lists. With enough room from the start, the elements never move.
+    shareList.reserve (5400);
     securityList.reserve (5900);
+
     for (const auto& range : codeRanges)
         for (int number = range.first; number <= range.last; ++number)
         {
-            const auto digits = std::to_string (number), zeros = std::string (6 - digits.size(), '0'), code = range.prefix + zeros + digits;
+            const auto digits = std::to_string (number), zeros = std::string (6 - digits.size(), '0');
+            const auto code = range.prefix + zeros + digits;
+
+            // The random numbers follow from the code, so the company is the same whenever the program starts.
             Random random (seedOf (code));
+
+            // Chance decides whether a company has this code, unless a preset says that there is one.
             const bool isInUse = random.below (100) < range.percentUsed || findPreset (code) != nullptr;
             if (! isInUse)
                 continue;
@@ -465,10 +541,11 @@ void Directory::addSector (int number, const char* name, int kind, const std::ve
         sectorsOfShares[static_cast<size_t> (share)].push_back (sector);
 }
 
-// Adds a sector for each industry and each region, with the shares of its companies. B shares belong to none of them.
+// Groups the shares into sectors: one for each industry, such as banks, and one for each region of China.
+// Users can look at a sector as they look at a single share.
 void Directory::addIndustriesAndRegions()
 {
-    constexpr int firstIndustry = 881101, firstRegion = 882001;          // codes of sectors
+    // Collect the shares of each industry and region. Only A shares, which are traded in yuan, belong to any.
     const auto industries = industryTable();
     const auto regions = regionTable();
     std::vector<std::vector<int>> sharesByIndustry (industries.size()), sharesByRegion (regions.size());
@@ -478,11 +555,16 @@ void Directory::addIndustriesAndRegions()
             sharesByIndustry[static_cast<size_t> (share.industry)].push_back (share.number);
             sharesByRegion[static_cast<size_t> (share.region)].push_back (share.number);
         }
+
+    // addSector() also notes for each share to which sectors it belongs. This is the room for it.
     sectorsOfShares.resize (shareList.size());
+
+    // Each sector gets a code of its own, counted up from these.
+    constexpr int firstIndustryCode = 881101, firstRegionCode = 882001;
     for (size_t row = 0; row < industries.size(); ++row)
-        addSector (firstIndustry + static_cast<int> (row), industries[row].name, blockKinds::industry, sharesByIndustry[row]);
+        addSector (firstIndustryCode + static_cast<int> (row), industries[row].name, blockKinds::industry, sharesByIndustry[row]);
     for (size_t row = 0; row < regions.size(); ++row)
-        addSector (firstRegion + static_cast<int> (row), regions[row], blockKinds::region, sharesByRegion[row]);
+        addSector (firstRegionCode + static_cast<int> (row), regions[row], blockKinds::region, sharesByRegion[row]);
 }
 
 // The themes that fit each industry. Each stands there as often as its weight says, so that a random pick finds common themes more often.

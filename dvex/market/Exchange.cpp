@@ -14,46 +14,70 @@ namespace market
 {
 struct Exchange::Inside
 {
-    // Starts the exchange. Some prices come from files: `model` reads the daily ones itself, and those of minutes are stored here.
+    // Starts the simulated exchange. Its prices are made up from a number, the `seed`, but `files` may replace some:
+    // one file holds all days of a share or an index, or the minutes of a single day.
     explicit Inside (const Settings& settings)
         : clock (settings.start, settings.speed), files (settings.folder + "/bars", settings.log), model (files, settings.seed, clock.present().day)
     {
+        // `model` looks up whole days in `files` itself. Here, only files with an unknown code are reported.
         for (const auto& code : files.allDays() | std::views::keys)
-            if (directory.find (code) == nullptr)        // `directory` lists all securities
+            if (directory.find (code) == nullptr)
                 settings.log (code + ": no such security, file skipped");
+
+        // Minutes must be handed to `model`.
         for (const auto& file : files.minuteFiles())
             storeMinutes (file, settings);
     }
 
-    // Replaces the made-up prices of a share's day by those of a file.
+    // Replaces a made-up day of a share by the one in a file, which holds the price and the volume of each minute.
     void storeMinutes (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
+        // The exchange must have been open on that day, and the share must have been listed, that is, traded there.
         const auto* share = directory.findShare (file.code);
         if (share == nullptr || ! isTradingDay (file.day) || ! wasListedOn (tradingDayNumber (file.day), *share))
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
+
+        // `bar` sums up the whole day. It begins as the made-up one, because the file lacks the last price of the day
+        // before.
         StoredDay day { .bar = findDay (model, *share, tradingDayNumber (file.day)) };
-        day.minutes = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, share->key));           // also updates the bar
+
+        // fromFile() also writes the file's prices and volume into `bar`. Single trades within a minute stay made up.
+        const auto seedOfTrades = share->key;
+        day.minutes = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, seedOfTrades));
+
+        // How much money large and small orders moved isn't in the file, either. It is made up to fit the new `bar`.
         day.flows = model.flowsOf (*share, day.bar);
         model.storeDay (*share, day);
     }
 
-    // What a company gives for each share on an ex-rights day. The cash depends on the share's price on the day before.
-    Dividend dividendOf (const Share& share, const ExRights& event) const
+    // Finds how much money a company's dividend brings for each share, in yuan. An `ExRights` only says which part of
+    // the share's price this is, and on which day: whoever buys the share from then on doesn't get the dividend.
+    Dividend dividendOf (const Share& share, const ExRights& dividend) const
     {
-        const auto dayBefore = findDay (model, share, event.day - 1);
-        const int cashInPriceSteps = event.cash (dayBefore.lastPrice());
-        return { .day = midnightOf (event.day), .cash = dayBefore.units.priceToYuan (cashInPriceSteps), .newSharesPerTen = event.newSharesPerTen };
+        // What counts is the last price before that day.
+        const auto dayBefore = findDay (model, share, dividend.day - 1);
+
+        // Like all prices, the money is a whole number of small steps, mostly of 0.01 yuan.
+        const int cashInPriceSteps = dividend.cash (dayBefore.lastPrice());
+        return { .day = midnightOf (dividend.day), .cash = dayBefore.units.priceToYuan (cashInPriceSteps),
+                 .newSharesPerTen = dividend.newSharesPerTen };
     }
 
-    // The quotes of shares, indices and sectors at a moment. Those of earlier days are left empty.
+    // Reads the quotes of shares, indices and sectors at a moment: their prices, volumes and the like.
+    // `withRanges` also finds the highest, lowest and average points of indices and sectors, which takes long.
     std::vector<v1::Dyna> readQuotes (const Quotes& source, std::span<const std::string> codes, const Present& moment, bool withRanges) const
     {
         std::vector<v1::Dyna> list (codes.size());
+
+        // Several threads share the work.
         parallelFor (codes.size(), [&] (size_t i)
         {
             const auto* info = directory.find (codes[i]);
             auto quote = info != nullptr ? source.snapshot (*info, moment, withRanges).quote : v1::Dyna();
-            if (quote.time >= moment.midnight)
+
+            // If prices come from a file that ended before this day, the quote is an old one. It is left empty.
+            const bool isOfThisDay = quote.time >= moment.midnight;
+            if (isOfThisDay)
                 list[i] = std::move (quote);
         });
         return list;
@@ -66,18 +90,26 @@ struct Exchange::Inside
         return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
     }
 
-    // The quotes of securities at a time, or the present ones if that time is later today. For days without trade and days to come, they are empty.
+    // Reads the quotes of shares, indices and sectors at a time: their prices, volumes and the like. `withRanges` also
+    // finds the highest, lowest and average points of indices and sectors, which takes long.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
-        const auto timeOrNow = momentAt (time);          // whichever is earlier
-        if (! timeOrNow)                                 // that day has no quotes, or none yet
+        // The moment is `time` or now, whichever is earlier. There is none if that day has no quotes, or none yet.
+        const auto moment = momentAt (time);
+        if (! moment)
             return std::vector<v1::Dyna> (codes.size());
-        if (time > timeOrNow->time)                      // later today: the present quotes stand for it
-            return readQuotes (quotes, codes, *timeOrNow, withRanges);
-        const ShareDays pastShares (shares);             // `quotes` holds the present, and the past needs objects of its own
+
+        // If the time is still to come today, the present quotes stand for it.
+        const bool isStillToCome = time > moment->time;
+        if (isStillToCome)
+            return readQuotes (quotes, codes, *moment, withRanges);
+
+        // `quotes` keeps the present day in memory. So as not to replace it, an earlier time gets objects of its own.
+        // `pastShares` has the same shares as `shares`, but takes over nothing that is kept of them.
+        const ShareDays pastShares (shares);
         const BlockDays pastBlocks (directory, model, pastShares);
         const Quotes pastQuotes (directory, model, pastShares, pastBlocks);
-        return readQuotes (pastQuotes, codes, *timeOrNow, withRanges);
+        return readQuotes (pastQuotes, codes, *moment, withRanges);
     }
 
     // Whether reading a list takes long. That is so for the first long one of each day: the others use what it has found.
@@ -86,13 +118,19 @@ struct Exchange::Inside
     bool wasListedOn (int day, const Share& share) const { return findDay (model, share, day).day >= 0; }
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
 
-    // Calls `read` for each share that was traded on the day of a time, and lists the results. Those of all other codes are empty.
+    // Lists what `read` finds out about each of many shares at a time, such as its price. The value stays empty if a
+    // code isn't that of a share, or if the share wasn't traded on that day.
     template <typename Value, typename Read> std::vector<Value> readShares (std::span<const std::string> codes, int64_t time, const Read& read) const
     {
         std::vector<Value> list (codes.size());
+
+        // There is no moment if that day has no trade, or none yet. Minute 0 is the auction in the morning, which finds
+        // the first price: nothing is traded until it ends.
         const auto moment = momentAt (time);
-        if (! moment || moment->progress.minute == 0)    // trade hasn't begun
+        if (! moment || moment->progress.minute == 0)
             return list;
+
+        // Several threads share the work.
         parallelFor (codes.size(), [&] (size_t i)
         {
             const auto* share = directory.findShare (codes[i]);
@@ -103,19 +141,27 @@ struct Exchange::Inside
         return list;
     }
 
-    // When a security's quote may have changed last today: in which minute, and after how many of its three-second slots. Minute 0 is the auction.
+    // Tells when the quote of a share, an index or a sector may have changed last today: in which minute of trade, and
+    // after how many of its 20 slots of three seconds. Minute 0 is the auction, which finds the day's first price.
     Progress latestChange (const std::string& code, const Present& present) const
     {
+        // A new day has begun, but nothing has changed on it yet.
         if (present.isBeforeAuction())
-            return { .minute = 0, .threeSecondSlots = 0 };               // nothing has changed today
+            return { .minute = 0, .threeSecondSlots = 0 };
+
+        // The quote changes when the auction begins, and then stays the same until it ends.
         if (present.progress.minute == 0)
-            return { .minute = 0, .threeSecondSlots = 1 };               // the quote changed when the auction began, and stays until it ends
+            return { .minute = 0, .threeSecondSlots = 1 };
+
+        // After the auction, a share at rest keeps its quote: it isn't traded today, or its prices come from a file.
         const auto* share = directory.findShare (code);
         if (share != nullptr && shares.facts (*share, present.day).isAtRest())
-            return { .minute = 1, .threeSecondSlots = 0 };               // without trade today, it keeps its quote from the opening on
+            return { .minute = 1, .threeSecondSlots = 0 };
+
+        // All others may change at any time. Some shares are still traded after the close, when `progress` has ended.
         auto latest = present.progress;
         if (share != nullptr && share->isTradedAfterHours())
-            latest.minute += present.afterHoursMinutes;  // `progress` ends at the close, but this share is still traded
+            latest.minute += present.afterHoursMinutes;
         return latest;
     }
 
@@ -168,15 +214,19 @@ int64_t Exchange::now() const { return inside->clock.now(); }
 void    Exchange::moveClock (int64_t time, std::optional<double> speed) { inside->clock.move (time, speed); }
 int64_t Exchange::currentDay() const { return inside->clock.present().midnight; }
 
-// The day that the quotes of a security speak of. If a file gives its prices, this is the latest day in the file up to today; otherwise it is today.
+// Finds the day whose prices are shown as the present ones of a share, an index or a sector. Days are given by the time
+// of their midnight.
 int64_t Exchange::currentDay (const std::string& code) const
 {
-    const auto today = currentDay();
+    // Mostly, this is the latest day on which the exchange was open.
+    const auto latestTradingDay = currentDay();
+
+    // A few have their prices in a file, which may end earlier. Its latest day so far then stays the present one.
     if (const auto* daysInFile = inside->files.fixedBarsOf (code))
         for (const auto& day : *daysInFile | std::views::reverse)
-            if (day.time <= today)
+            if (day.time <= latestTradingDay)
                 return day.time;
-    return today;
+    return latestTradingDay;
 }
 
 // Sets the clock to half a minute before the first auction of the next trading day.
@@ -263,14 +313,20 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
     return values;
 }
 
-// A number that grows whenever something about a security may have changed. It joins the time of the latest change and a count of manual trades.
+// A number that grows whenever the quote of a share, an index or a sector may have changed. As long as it stays the
+// same, nobody needs to read the quote again.
 uint64_t Exchange::changeCount (const std::string& code) const
 {
     if (find (code) == nullptr)
         return 0;
-    constexpr int mostMinutesPerDay = 300, mostSlotsPerMinute = 32, mostManualTrades = 0x10000;      // room for each part of the number
+
+    // The latest change is given by a minute of the day, and by how many of its slots of three seconds are over.
     const auto present = inside->clock.present();
     const auto latestChange = inside->latestChange (code, present);
+
+    // The number joins the day, the minute, the slot and the count of manual trades, like digits: each of the last
+    // three gets more room than it can fill. Manual trades are entered by hand, and change prices at any time.
+    constexpr int mostMinutesPerDay = 300, mostSlotsPerMinute = 32, mostManualTrades = 0x10000;
     const int minutes = present.day * mostMinutesPerDay + latestChange.minute;
     const int slots = minutes * mostSlotsPerMinute + latestChange.threeSecondSlots;
     return static_cast<uint64_t> (slots) * mostManualTrades + inside->shares.manualTradeCount();
@@ -287,14 +343,18 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
     return inside->quotes.priceVolumes (code, inside->clock.present());
 }
 
-// The latest bars of a chart that end before a time, at most `count` of them. `hasEarlier` tells whether the chart has earlier ones.
-// If an index or a sector is shown by day, only its latest `barsWithHighAndLow` bars have exact highest and lowest prices: finding these takes long.
+// Reads the latest bars of a chart before a time, at most `count`. A bar holds the first, highest, lowest and last
+// price of a period, such as a day. `hasEarlier` tells the caller whether the chart goes further back.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
     Adjustment adjustment, bool* hasEarlier, size_t barsWithHighAndLow) const
 {
+    // The exact highest and lowest prices of an index or a sector take long to find. If each bar is a day, only the
+    // latest `barsWithHighAndLow` bars have them.
     std::vector<v1::HisQuote> bars;
     if (const auto* info = find (code))
         bars = inside->charts.barsAndSomeEarlier (*info, inside->clock.present(), { period, count, before, adjustment, barsWithHighAndLow });
+
+    // If there are more bars than wanted, the chart goes further back. The earlier ones have shown this, and can go.
     const bool areEarlierIncluded = bars.size() > count;
     if (areEarlierIncluded)
         bars.erase (bars.begin(), bars.end() - static_cast<std::ptrdiff_t> (count));
@@ -320,16 +380,22 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
     return inside->charts.minutes (*info, present, tradingDayNumber (midnight));
 }
 
-// For how many yuan a share, an index or a sector was traded in each minute of a day.
+// For how many yuan a share was traded in each minute of a day. An index or a sector stands for many shares, and has
+// their amounts together.
 std::vector<double> Exchange::amounts (const std::string& code, int64_t midnight) const
 {
     if (find (code) == nullptr)
         return {};
     const auto present = inside->clock.present();
-    const int day = tradingDayNumber (midnight), indexOrSector = inside->directory.findBlock (code);         // -1: a share
-    // On the latest two days, an index or a sector was traded for as much as its shares together. Its older minutes are invented.
+    const int day = tradingDayNumber (midnight);
+
+    // Today and on the day before, the amounts of an index or a sector are added up from its shares. The number is -1
+    // if the code is that of a share.
+    const int indexOrSector = inside->directory.findBlock (code);
     if (inside->isSumOfShares (indexOrSector, day, present.day))
         return inside->sumOfShares (indexOrSector, day, present);
+
+    // Otherwise, they are in the minutes of the chart. Those of an index or a sector are made up.
     std::vector<double> amounts;
     for (const auto& minute : minutes (code, midnight).minutes)
         amounts.push_back (minute.amount);
@@ -359,13 +425,19 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
     return inside->quotesAt (codes, time, withRanges);
 }
 
-// The price of each share at a time, with other prices of that day, in yuan. A `DayBar` counts prices in small steps, and knows how large these are.
+// Finds the price of each share at a time, and prices to compare it with, all in yuan: the first one of that day, the
+// last one of the day before, and the highest and the lowest that the exchange allowed.
 std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes, int64_t time) const
 {
     return inside->readShares<SharePrices> (codes, time, [&] (const Share& share, const DayBar& day, const Present& moment) -> SharePrices
     {
-        const int latestFullMinute = moment.progress.minute - 1;         // `progress.minute` is still running
+        // `progress.minute` is still running, so the price is the last one of the minute before.
+        const int latestFullMinute = moment.progress.minute - 1;
+
+        // When the day is over, its last price counts. A day from a file always is: the file has no minutes.
         const int price = inside->isDayOver (share, moment) ? day.close : inside->shares.findPrice (share, day, latestFullMinute);
+
+        // The prices so far count small steps, mostly of 0.01 yuan. `day` knows how large these are.
         return { .price = inYuan (price, day), .open = inYuan (day.open, day), .previousClose = inYuan (day.previousClose, day),
                  .limitUp = upperLimitInYuan (day), .limitDown = lowerLimitInYuan (day) };
     });
@@ -390,18 +462,25 @@ std::shared_ptr<v1::Financial> Exchange::financial (const std::string& code) con
 
 static bool publishesReports (const Share& share) { return share.scenario != Scenario::newcomer; }
 
-// The latest annual reports of a company, newest first. Last year's comes out in spring.
+// Lists the latest annual reports of a company, newest first: its income, its profit, and its equity, the money that
+// belongs to its owners.
 std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int count) const
 {
     std::vector<AnnualReport> reports;
     const auto* share = inside->directory.findShare (code);
     if (share == nullptr || ! publishesReports (*share))
         return reports;
-    constexpr int fourthQuarter = 4;                     // its report is the annual one
+
+    // Companies report on each quarter of a year. The report on the fourth one is the annual report.
+    constexpr int fourthQuarter = 4;
     const auto publishedOn = [&] (int year) { return inside->companyReports.publishedOn (*share, year, fourthQuarter); };
-    const int lastYear = yearOf (now()) - 1, newestYear = publishedOn (lastYear) <= now() ? lastYear : lastYear - 1;
+
+    // The report on last year comes out in spring. Until then, the one on the year before is the newest.
+    const int lastYear = yearOf (now()) - 1;
+    const int newestYear = publishedOn (lastYear) <= now() ? lastYear : lastYear - 1;
     for (int year = newestYear; year > newestYear - count; --year)
     {
+        // On the day on which an annual report comes out, it is the latest report of all.
         const auto report = inside->companyReports.latestReport (*share, publishedOn (year));
         reports.push_back ({ year, report.incomeYearToDate, report.profitYearToDate, report.equity });
     }
@@ -423,13 +502,21 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
     return list;
 }
 
-// The cash of a share's latest dividend before a time, or 0 if that was more than 14 months ago.
+// Finds how much money a share's latest dividend before a time brought, in yuan for each share. A dividend is the part
+// of its profit that a company pays to its shareholders. The result is 0 if there was none for 14 months.
 double Exchange::latestDividend (const std::string& code, int64_t time) const
 {
+    // Companies pay about once a year, but the day may be up to two months later than in the year before.
     const auto fourteenMonthsAgo = time - 427 * secondsPerDay;
-    for (const auto& dividend : dividends (code, 8))     // newest first; some may be later than `time`
+
+    // Look through the latest eight dividends, newest first. Some may be later than `time`.
+    for (const auto& dividend : dividends (code, 8))
         if (dividend.day <= time && dividend.day > fourteenMonthsAgo)
-            return dividend.cash / (1 + dividend.newSharesPerTen / 10.0);        // per share, counting the new shares that the dividend also gave
+        {
+            // If the dividend also brought new shares, its money is divided among old and new ones.
+            const double sharesForEachOldOne = 1 + dividend.newSharesPerTen / 10.0;
+            return dividend.cash / sharesForEachOldOne;
+        }
     return 0;
 }
 
@@ -462,46 +549,63 @@ static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& m
     }
 }
 
-// Adds the reports that a company publishes from one day to another. Companies also publish on days without trade.
-static void addReports (std::vector<CompanyEvent>& list, const Company& company, const Share& share, int64_t firstMidnight, int64_t lastMidnight)
+// Adds the reports that a company publishes from one day to another, also on days when the exchange is closed.
+// There is a report on each quarter of a year.
+static void addReports (std::vector<CompanyEvent>& list, const Company& companies, const Share& share, int64_t firstMidnight, int64_t lastMidnight)
 {
-    const int firstYear = yearOf (firstMidnight) - 1;    // its annual report comes out in the year after
+    // The report on the fourth quarter only comes out in the next year, so the year before may matter, too.
+    const int firstYear = yearOf (firstMidnight) - 1;
     for (int year = firstYear; year <= yearOf (lastMidnight); ++year)
         for (int quarter = 1; quarter <= 4; ++quarter)
         {
-            const auto day = beijingMidnight (company.publishedOn (share, year, quarter));
+            const auto day = beijingMidnight (companies.publishedOn (share, year, quarter));
             if (day >= firstMidnight && day <= lastMidnight)
                 list.push_back ({ .kind = CompanyEvent::Kind::report, .code = share.info->code, .day = day, .year = year, .quarter = quarter });
         }
 }
 
-// Adds what happens to a company from one day to another: dividends until ten days from now, its listing, suspensions until today, and reports.
+// Adds what happens to a company from one day to another, for the program's calendar and its news.
+// `today` decides what is known already.
 void Exchange::Inside::addEvents (const Share& share, int64_t firstMidnight, int64_t lastMidnight, int today, std::vector<CompanyEvent>& list) const
 {
-    const int oldestDayWithEvents = 1, firstDay = std::max (oldestDayWithEvents, firstTradingDayFrom (firstMidnight));
-    const int lastDay = tradingDayNumber (lastMidnight), lastDividendDay = std::min (lastDay, today + 10);
-    for (const auto& event : model.exRights (share, firstDay, lastDividendDay))
-        if (const auto dividend = dividendOf (share, event); dividend.pays())
+    // The days on which the exchange is open are numbered. Day 0 also stands for all time before its records, so events
+    // are only known from day 1 on.
+    constexpr int oldestDayWithEvents = 1;
+    const int firstDay = std::max (oldestDayWithEvents, firstTradingDayFrom (firstMidnight)), lastDay = tradingDayNumber (lastMidnight);
+
+    // A dividend is money or new shares for the shareholders. Whoever buys the share on its ex-rights day, or later,
+    // doesn't get it. This day is known ten days ahead. Dividends that are rounded to nothing are left out.
+    const int lastDividendDay = std::min (lastDay, today + 10);
+    for (const auto& exRights : model.exRights (share, firstDay, lastDividendDay))
+        if (const auto dividend = dividendOf (share, exRights); dividend.pays())
             list.push_back ({ .kind = CompanyEvent::Kind::exRights, .code = share.info->code, .day = dividend.day, .dividend = dividend });
+
+    // The listing is the first day on which the share is traded at the exchange.
     const int listedDay = model.listedDay (share);
     if (listedDay >= firstDay && listedDay <= lastDay)
         list.push_back ({ .kind = CompanyEvent::Kind::listing, .code = share.info->code, .day = midnightOf (listedDay) });
-    if (! model.isFromFile (share))                      // a file doesn't tell of suspensions
+
+    // In a suspension, nobody can trade the share for some days. Files with prices don't tell of them.
+    if (! model.isFromFile (share))
         addSuspensions (list, model, share, std::max (firstDay, listedDay + 1), std::min (lastDay, today));
+
     if (publishesReports (share))
         addReports (list, companyReports, share, firstMidnight, lastMidnight);
 }
 
-// What happens to all companies, or to one of them, from one day to another, ordered by kind.
+// Lists what happens to companies from one day to another, such as dividends. An empty `code` stands for all companies.
 std::vector<CompanyEvent> Exchange::events (int64_t firstMidnight, int64_t lastMidnight, std::string_view code) const
 {
-    const int today = tradingDayNumber (now());          // decides which events are known already
+    // Of the events after today, only those that are known already are listed.
+    const int today = tradingDayNumber (now());
     std::vector<CompanyEvent> list;
     if (code.empty())
         for (const auto& share : inside->directory.shares())
             inside->addEvents (share, firstMidnight, lastMidnight, today, list);
     else if (const auto* share = inside->directory.findShare (code))
         inside->addEvents (*share, firstMidnight, lastMidnight, today, list);
+
+    // Put events of the same kind together. Among them, the order stays as it is.
     std::ranges::stable_sort (list, {}, &CompanyEvent::kind);
     return list;
 }
@@ -523,11 +627,14 @@ const Buyers&  Exchange::buyers() const { return inside->buyers; }
 const ShareFigures& Exchange::figures() const { return inside->figures; }
 const PeriodFlows& Exchange::periodFlows() const { return inside->periodFlows; }
 
-// Makes a trade that somebody enters by hand. Returns false if it isn't possible now or at this price.
+// Makes a trade that somebody enters by hand on the simulated exchange. Returns false if it isn't possible now, or not
+// at this price.
 bool Exchange::trade (const std::string& code, double price, int64_t volume)
 {
     const auto* share = inside->directory.findShare (code);
     const auto present = inside->clock.present();
+
+    // Before the opening and the close, an auction finds one price for all orders. There are no single trades then.
     const auto secondOfDay = present.time - present.midnight;
     const bool isAuction = secondOfDay < clock_times::open || secondOfDay >= clock_times::closingAuctionStart;
     const bool canTradeNow = isTrading (present.time) && ! isAuction;

@@ -17,14 +17,17 @@ static double lowerLimitOf (const v1::HisQuote& day, const v1::ObjInfo& share) {
 bool isLimitUp (const v1::HisQuote& day, const v1::ObjInfo& share) { return isAtLimit (day.close - upperLimitOf (day, share), day.previousClose); }
 bool isLimitDown (const v1::HisQuote& day, const v1::ObjInfo& share) { return isAtLimit (lowerLimitOf (day, share) - day.close, day.previousClose); }
 
-// On how many trading days in a row a share closed at its upper limit, back from the latest day that was over at a time.
-int countLimitUpsBefore (const Exchange& exchange, const std::string& code, int64_t time)
+// Counts on how many days in a row before a midnight a share ended at its upper limit: the highest price that the
+// exchange allowed on that day. Days on which the share wasn't traded are left out.
+int countLimitUpsBefore (const Exchange& exchange, const std::string& code, int64_t midnight)
 {
     constexpr size_t mostDays = 30;
     const auto* share = exchange.find (code);
-    const auto bars = exchange.dayBars (code, mostDays, time);
-    const auto endsAtLimit = [&] (const v1::HisQuote& bar) { return isLimitUp (bar, *share); };
-    return static_cast<int> (std::ranges::distance (bars | std::views::reverse | std::views::take_while (endsAtLimit)));
+    const auto days = exchange.dayBars (code, mostDays, midnight);
+
+    // Go back from the latest day to the first one that ended lower.
+    const auto endedAtLimit = [&] (const v1::HisQuote& day) { return isLimitUp (day, *share); };
+    return static_cast<int> (std::ranges::distance (days | std::views::reverse | std::views::take_while (endedAtLimit)));
 }
 
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
@@ -120,13 +123,19 @@ void LimitUps::Share::setLatestTrade (const v1::Tick& trade)
         isHeldAtLimit = isAtLimit;
 }
 
-// The shares that have been at their upper price limit today: first those still there, then those with the most days in a row, then the earliest.
+// Lists the shares whose price has been at its upper limit today: the highest that the exchange allows. The strongest
+// come first, so that the first one of a sector is its leader.
 std::vector<const LimitUps::Share*> LimitUps::rankSharesOnceAtLimit() const
 {
+    // Prices are recorded every three seconds. A share that was at its limit only in between has the time 0, and
+    // doesn't count.
     std::vector<const Share*> leadersFirst;
     for (const auto& [code, share] : sharesOnceAtLimit)
-        if (share.firstTimeAtLimit != 0)                 // 0: it left the limit within three seconds, before its price was recorded
+        if (share.firstTimeAtLimit != 0)
             leadersFirst.push_back (&share);
+
+    // First come shares that are still at their limit, then those with the most days in a row at it, then the earliest
+    // today. The smallest values come first, hence the `!` and the minus.
     const auto rank = [] (const Share* share) { return std::tuple (! share->isAtLimit, -share->daysInRow, share->firstTimeAtLimit); };
     std::ranges::stable_sort (leadersFirst, {}, rank);
     return leadersFirst;
@@ -135,7 +144,8 @@ std::vector<const LimitUps::Share*> LimitUps::rankSharesOnceAtLimit() const
 // Whether the companies of a sector have something in common that may explain why their shares rise together.
 static bool areCompaniesAlike (const v1::stBlock& sector) { return sector.kind != blockKinds::region && sector.members.size() <= 300; }
 
-// Counts the shares of each sector that have been at their upper price limit today, and names the one that leads them.
+// Counts in each sector, such as an industry, the shares whose price has been at its upper limit today: the highest
+// that the exchange allows. Also names the sector's leader, the strongest of these shares.
 std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
     std::map<std::string, LimitSector> sectors;
@@ -143,15 +153,22 @@ std::map<std::string, LimitSector> LimitUps::countSectors() const
     for (const auto* share : leadersFirst)
         for (const auto* sector : exchange.sectorsOf (share->code))
         {
-            if (! areCompaniesAlike (*sector))           // regions and very large sectors: their shares don't rise for a common reason
+            // Leave out regions and very large sectors: their shares don't rise for a common reason.
+            if (! areCompaniesAlike (*sector))
                 continue;
+
+            // The strongest shares come first, so the first one of a sector is its leader.
             auto& counts = sectors[sector->code];
             if (counts.leader.empty())
                 counts = { .code = sector->code, .leader = share->code };
+
+            // A share that has fallen below its limit again has "broken away".
             if (share->isAtLimit)
                 ++counts.stillAtLimit;
             else
                 ++counts.brokenAway;
+
+            // Some of those still there began the day at a lower price.
             if (share->isAtLimit && ! share->openedAtLimit)
                 ++counts.reachedAfterOpening;
         }

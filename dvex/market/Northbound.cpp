@@ -21,13 +21,17 @@ double nextOptimism (double optimism, double usualOptimism, const v1::HisQuote& 
     return slowlyAdjusted + randomChange;
 }
 
-// Makes up how much money foreign investors trade in a minute: about a tenth of what everybody trades.
+// Makes up for how much money foreign investors trade in a minute: about a tenth of what everybody trades.
 double makeUpTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
 {
-    const double usualPart = 0.08 + 0.06 * randomFraction (seedOfDay);
+    // Their part in all trade differs from day to day: it is from 8 to 14 percent.
+    const double partOnThisDay = 0.08 + 0.06 * randomFraction (seedOfDay);
+
+    // In each minute, luck adds or takes away up to 20 percent. `seedOfMinute` already decides how the investors'
+    // optimism changes. Luck has nothing to do with this, so it gets a new random number.
     const auto seedOfMinute = randomBits (seedOfDay, static_cast<uint64_t> (minute.time));
-    const double luck = 0.8 + 0.4 * randomFraction (randomBits (seedOfMinute));  // a new number: `seedOfMinute` itself already changes the optimism
-    return std::floor (usualPart * minute.amount * luck);
+    const double luck = 0.8 + 0.4 * randomFraction (randomBits (seedOfMinute));
+    return std::floor (partOnThisDay * minute.amount * luck);
 }
 
 // For how much of the money that they trade foreign investors buy shares: 20% to 80%. For the rest, they sell.
@@ -69,13 +73,17 @@ template <typename Figure> double sumOf (std::span<const v1::HisQuote> days, con
 
 double averageClose (std::span<const v1::HisQuote> days) { return sumOf (days, [] (auto& day) { return day.close; }) / double (days.size()); }
 
-// The score for an index's trend: 100 if its latest close and its average over 5 days are above its average over 20 days, -100 if both are below.
-int scoreTrend (std::span<const v1::HisQuote> bars)
+// Scores the trend of share prices from the latest days of an index, which stands for many shares. The score is 100 if
+// they are rising, -100 if they are falling, and 0 if this isn't clear.
+int scoreTrend (std::span<const v1::HisQuote> days)
 {
-    if (bars.size() < trendDays)
+    if (days.size() < trendDays)
         return 0;
-    const double longAverage = averageClose (bars.last (trendDays)), shortAverage = averageClose (bars.last (5)), close = bars.back().close;
-    const bool isRising = close > longAverage && shortAverage > longAverage, isFalling = close < longAverage && shortAverage < longAverage;
+
+    // Prices are rising if the latest one and the average of five days are both above the average of `trendDays` days.
+    const double longAverage = averageClose (days.last (trendDays)), shortAverage = averageClose (days.last (5)), latestClose = days.back().close;
+    const bool isRising = latestClose > longAverage && shortAverage > longAverage;
+    const bool isFalling = latestClose < longAverage && shortAverage < longAverage;
     return isRising ? 100 : isFalling ? -100 : 0;
 }
 
@@ -94,36 +102,58 @@ double volumeRatioOf (std::span<const v1::HisQuote> days)
     return static_cast<double> (days.back().volume) / std::max (1.0, averageVolume);
 }
 
-// Scores whether the latest of `shanghaiDays` was a good day to hold shares. Shenzhen's volume gets the same score as Shanghai's.
+// Scores how much spoke for holding shares on a past day: the latest of `shanghaiDays`, the days of the Shanghai index.
+// Scores below 0 speak against it. `priceEarnings` is the price of shares, divided by the companies' yearly profit.
 PositionScores assessLastDay (std::span<const v1::HisQuote> shanghaiDays, double priceEarnings)
 {
+    // How many shares rose and fell isn't known of past days. So the change of the index shows people's sentiment.
     const auto &lastDay = shanghaiDays.back(), &dayBefore = shanghaiDays[shanghaiDays.size() - 2];
     const double change = lastDay.close / dayBefore.close - 1;
-    const double netPurchasesOfFiveDays = sumOf (shanghaiDays.last (5), [] (auto& day) { return mainForceNetOf (day); });  // by large investors
+
+    // For how much more money large investors bought shares than they sold.
+    const double netPurchasesOfFiveDays = sumOf (shanghaiDays.last (5), [] (auto& day) { return mainForceNetOf (day); });
+
+    // Much trade is a good sign if prices rise, and a bad one if they fall. Only Shanghai's is looked at: Shenzhen, the
+    // other stock exchange, gets the same score.
     const int volumeScore = scoreVolume (volumeRatioOf (shanghaiDays), change >= 0);
+
+    // Net purchases are compared with `amount`: for how many yuan everybody traded on the last day.
     return { .trend = scoreTrend (shanghaiDays), .fundamentals = scoreFundamentals (priceEarnings), .sentiment = scoreChange (change),
-             .netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, lastDay.amount),       // as a multiple of one day's trade
+             .netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, lastDay.amount),
              .netOfDay = scoreNetOfDay (mainForceNetOf (lastDay), lastDay.amount), .shanghaiVolume = volumeScore, .shenzhenVolume = volumeScore };
 }
 
-// Scores how much speaks for holding shares today.
+// Scores how much speaks for holding shares today. A score above 0 speaks for it, one below 0 against it.
+// `shanghai` and `shenzhen` hold the present figures of the two stock exchanges.
 PositionScores assessToday (const Snapshot& shanghai, const Snapshot& shenzhen, std::span<const v1::HisQuote> latestDays)
 {
+    // For how much more money large investors (the "main force") have bought shares than they have sold. This is
+    // compared with what everybody has traded today.
     const double tradedToday = shanghai.quote.amount + shenzhen.quote.amount;
     const auto netPurchasesOfFiveDays = static_cast<double> (shanghai.flows.mainForceNet5Days + shenzhen.flows.mainForceNet5Days);
     const auto netPurchasesToday = static_cast<double> (shanghai.flows.mainForceNet + shenzhen.flows.mainForceNet);
+
+    // How many shares have risen and fallen today shows people's sentiment.
+    const auto risingShares = shanghai.quote.rising + shenzhen.quote.rising, fallingShares = shanghai.quote.falling + shenzhen.quote.falling;
+
+    // `pe` says how dear shares are: their price, divided by the companies' yearly profit. `volumeRatio` compares
+    // today's trade with the days before: much trade is a good sign if prices rise, and a bad one if they fall.
     return { .trend = scoreTrend (latestDays), .fundamentals = scoreFundamentals (shanghai.quote.pe),
-             .sentiment = scoreSentiment (shanghai.quote.rising + shenzhen.quote.rising, shanghai.quote.falling + shenzhen.quote.falling),
+             .sentiment = scoreSentiment (risingShares, fallingShares),
              .netOfFiveDays = scoreNetOfFiveDays (netPurchasesOfFiveDays, tradedToday), .netOfDay = scoreNetOfDay (netPurchasesToday, tradedToday),
              .shanghaiVolume = scoreVolume (shanghai.quote.volumeRatio, shanghai.quote.change >= 0),
              .shenzhenVolume = scoreVolume (shenzhen.quote.volumeRatio, shenzhen.quote.change >= 0) };
 }
 
-// Scores how much speaks for holding shares now. Before the first trade of a day, the day before is judged if enough earlier days are known.
+// Scores how much speaks for holding shares now. The program uses these scores to advise users which part of their
+// money to hold in shares.
 PositionScores assessNow (const Exchange& exchange)
 {
     const auto shanghai = exchange.snapshot (shanghaiIndex), shenzhen = exchange.snapshot (shenzhenIndex);
     const auto daysUntilNow = exchange.dayBars (shanghaiIndex, trendDays, exchange.now());
+
+    // Before the first trade of a day, there is nothing to score on it. So the day before is scored, which needs some
+    // earlier days, too.
     const bool hasTradeBegun = shanghai.quote.last > 0, areEnoughDaysKnown = daysUntilNow.size() >= trendDays;
     if (! hasTradeBegun && areEnoughDaysKnown)
         return assessLastDay (daysUntilNow, shanghai.quote.pe);
@@ -140,16 +170,25 @@ int advisedTenths (const PositionScores& s)
 }
 } // namespace
 
-// Makes up what foreign investors have bought and sold in Shanghai or Shenzhen today, minute by minute.
+// Makes up what foreign investors have bought and sold today, minute by minute. Their orders come from Hong Kong
+// ("northbound"), through one channel to the stock exchange in Shanghai and another to the one in Shenzhen.
 std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint64_t seed, Channel channel)
 {
     const auto now = exchange.now(), today = exchange.currentDay();
     const bool isShanghai = channel == Channel::shanghai;
+
+    // Foreigners may only buy some shares, which form a sector with this code. Their trade is a made-up part of all
+    // trade in it.
     const auto* sharesOpenToForeigners = isShanghai ? "QZ885520" : "QZ885694";
-    const uint64_t seedOfChannel = isShanghai ? 0xb1 : 0xb2;
     auto minutes = exchange.minutes (sharesOpenToForeigners, today).minutes;
+
+    // The time of a minute is its end. Leave out the one that is still running.
     std::erase_if (minutes, [&] (const auto& minute) { return minute.time > now; });
-    return makeUpForeignTrade (minutes, randomBits (seed, seedOfChannel, static_cast<uint64_t> (today)));
+
+    // Each channel has its own random numbers on each day.
+    const uint64_t seedOfChannel = isShanghai ? 0xb1 : 0xb2;
+    const auto seedOfDay = randomBits (seed, seedOfChannel, static_cast<uint64_t> (today));
+    return makeUpForeignTrade (minutes, seedOfDay);
 }
 
 // What speaks for holding shares now, and what against it. The scores are found anew every five minutes.
@@ -165,31 +204,46 @@ PositionScores PositionAdvice::scores() const
     return latestScores;
 }
 
-// How many tenths of one's money to hold in shares, on each of the latest days before today.
-static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, size_t count, const v1::Dyna& today)
+// Advises how many tenths of one's money to hold in shares, for each of the latest `count` days before today.
+// `indexToday` is the present quote of the Shanghai index, which stands for all shares.
+static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, size_t count, const v1::Dyna& indexToday)
 {
+    // Each day is judged together with those before it. So `trendDays` more are read, which get no advice themselves.
     const auto days = exchange.dayBars (shanghaiIndex, trendDays + count, exchange.currentDay());
-    const double priceToday = today.last > 0 ? today.last : today.previousClose;
+
+    // Until the first trade of a day, the price is 0, and the last one of the day before counts.
+    const double priceToday = indexToday.last > 0 ? indexToday.last : indexToday.previousClose;
     std::vector<PositionWeight> advice;
-    for (size_t i = trendDays; i < days.size(); ++i)     // the days before these only show the trend
+    for (size_t i = trendDays; i < days.size(); ++i)
     {
         const auto& day = days[i];
         const auto daysUntilThen = std::span (days).first (i + 1);
-        const double estimatedPriceEarnings = today.pe * day.close / priceToday;
+
+        // The price-earnings ratio (`pe`) is the price of shares, divided by the companies' yearly profit. Only today's
+        // is known. On past days, it is estimated as if the profit had been the same.
+        const double estimatedPriceEarnings = indexToday.pe * day.close / priceToday;
         const auto scores = assessLastDay (daysUntilThen, estimatedPriceEarnings);
         advice.push_back ({ .time = day.time + clock_times::close, .tenths = advisedTenths (scores) });
     }
     return advice;
 }
 
-// How many tenths of one's money to hold in shares, on each of the latest days. Today is one of them once trade has begun.
+// Advises how many tenths of one's money to hold in shares, for each of the latest `count` days on which the exchange
+// was open. The oldest comes first.
 std::vector<PositionWeight> PositionAdvice::weights (size_t count) const
 {
     const auto quoteNow = exchange.snapshot (shanghaiIndex).quote;
+
+    // Today is one of these days once trade has begun.
     const bool hasTradeBegun = exchange.now() >= exchange.currentDay() + clock_times::open;
-    auto advice = adviceOfPastDays (exchange, hasTradeBegun ? count - 1 : count, quoteNow);  // estimates past price-earnings ratios from today's
+    const size_t pastDays = hasTradeBegun ? count - 1 : count;
+
+    // Some figures of past days aren't known. They are estimated from the present quote of the Shanghai index.
+    auto advice = adviceOfPastDays (exchange, pastDays, quoteNow);
+
+    // Today's advice follows from scores(), which change every five minutes. So its time is rounded down to these.
     if (hasTradeBegun)
-        advice.push_back ({ .time = startOfFiveMinutes (quoteNow.time), .tenths = advisedTenths (scores()) });   // scores() changes every 5 minutes
+        advice.push_back ({ .time = startOfFiveMinutes (quoteNow.time), .tenths = advisedTenths (scores()) });
     return advice;
 }
 } // namespace market

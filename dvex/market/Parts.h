@@ -11,10 +11,18 @@ void runInParallel (size_t count, const std::function<void (size_t part)>& work)
 
 constexpr size_t numParallelParts = 4;
 
-// Divides the numbers below `count` into equal parts, and calls work (part, first, end) for each, on several threads if it is much work.
+// Lets several threads share the work on a list with `count` entries, and returns when all is done.
+// Calls work (part, first, end) for each part of the list: it has the entries from `first` to `end` - 1.
+// The number of the part allows `work` to keep a result for each, so that the threads don't get in each other's way.
 template <typename Work> void parallelForParts (size_t count, const Work& work, bool isMuchWork = true)
 {
-    const auto runPart = [&] (size_t part) { work (part, part * count / numParallelParts, (part + 1) * count / numParallelParts); };
+    const auto runPart = [&] (size_t part)
+    {
+        const size_t first = part * count / numParallelParts, end = (part + 1) * count / numParallelParts;
+        work (part, first, end);
+    };
+
+    // Little work is done sooner by this thread alone than by several that must be woken first.
     if (isMuchWork && count > 1)
         runInParallel (numParallelParts, runPart);
     else

@@ -21,13 +21,22 @@ PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDa
 
 static void add (std::optional<int64_t>& sum, std::optional<int64_t> amount) { if (amount) sum = sum.value_or (0) + *amount; }
 
-// How much more of a share large investors bought than sold on a day, in yuan. None: it wasn't traded.
+// Finds how much more of a share large investors (the "main force") bought than sold on a day, in yuan.
+// They are known by their large orders: flows are the money of all purchases and sales, by the size of the orders.
+// Returns nothing if the share wasn't traded.
 std::optional<int64_t> PeriodFlows::netOfDay (const Share& share, const DayBar& day, const Present& present) const
 {
     if (! day.traded)
         return std::nullopt;
-    if (day.day < present.day || model.isFromFile (share))       // the day is over: a file has only whole days
-        return mainForceNetOf (flowsInYuan (model.flowsOf (share, day), day.units, day.amount));
+
+    // The whole day counts if it is over, or if its prices come from a file, which only has whole days.
+    if (day.day < present.day || model.isFromFile (share))
+    {
+        const auto flowsOfDay = model.flowsOf (share, day);
+        return mainForceNetOf (flowsInYuan (flowsOfDay, day.units, day.amount));
+    }
+
+    // The present day is simulated up to its close, but only what was traded until now counts.
     const auto today = shares.snapshot (share, present.day, present.progress, ShareDays::withFlows);
     if (! today.opened)
         return std::nullopt;
@@ -52,14 +61,17 @@ std::vector<std::optional<int64_t>> PeriodFlows::netOfShares (int64_t firstMidni
     return amounts;
 }
 
-// How much more of each share large investors bought than sold from one day to another, in yuan, the smallest amount first.
+// Lists how much more of each share large investors bought than sold from one day to another, in yuan.
+// The smallest amount comes first. Each of the two days is given by the midnight at which it begins.
 std::vector<PeriodFlow> PeriodFlows::ofShares (int64_t firstMidnight, int64_t lastMidnight) const
 {
     const auto amounts = netOfShares (firstMidnight, lastMidnight);
     std::vector<PeriodFlow> list;
-    for (size_t i = 0; i < amounts.size(); ++i)
-        if (amounts[i].has_value())                      // none: nothing is known
-            list.push_back ({ directory.shares()[i].info->code, *amounts[i] });
+
+    // Each share has an entry in `amounts`. It is empty if there was no trade, or if nothing is known of the investors.
+    for (size_t share = 0; share < amounts.size(); ++share)
+        if (amounts[share].has_value())
+            list.push_back ({ directory.shares()[share].info->code, *amounts[share] });
     return smallestFirst (std::move (list));
 }
 

@@ -31,22 +31,26 @@ void fillDerivedFigures (v1::Dyna& q)
 double ratio (double value, double figure) { return figure != 0 ? value / figure : dvex::unknown; }      // figure 0: nothing published
 double growth (double now, double before) { return before > 0 && now > 0 ? now / before - 1 : 0; }
 
-// Fills in how far the price has moved within some minutes and days. `today` is the snapshot of a share, an index or a sector.
-template <typename PresentDay> void fillMoves (const PresentDay& today, double close3Days, double close5Days, v1::Dyna& q)
+// Fills in how far a price has moved within some minutes and days, as a fraction: 0.01 is one percent.
+// `today` is the snapshot of a share, an index or a sector.
+template <typename PresentDay> void fillMoves (const PresentDay& today, double closeThreeDaysAgo, double closeFiveDaysAgo, v1::Dyna& quote)
 {
-    q.speed = growth (today.last, today.threeMinutesAgo);
-    q.change1Minute = growth (today.last, today.minuteAgo);
-    q.change5Minutes = growth (today.last, today.fiveMinutesAgo);
-    q.change3Days = growth (today.last, close3Days);
-    q.change5Days = growth (today.last, close5Days);
+    // What lists call the speed of a price is its change within three minutes.
+    quote.speed = growth (today.last, today.threeMinutesAgo);
+    quote.change1Minute = growth (today.last, today.minuteAgo);
+    quote.change5Minutes = growth (today.last, today.fiveMinutesAgo);
+    quote.change3Days = growth (today.last, closeThreeDaysAgo);
+    quote.change5Days = growth (today.last, closeFiveDaysAgo);
 }
 
 // How far the latest day of a share, an index or a sector has come.
 template <typename Day> Progress progressOf (const Day& day, const Present& present) { return day.isFromFile ? wholeDay : present.progress; }
 
-// How busy trade is today: what was traded in a minute on average, compared with the five days before. 0: there was no trade on these.
+// Tells how busy trade is today: the volume per minute so far, compared with that of the five days before.
+// 2 means twice as much as usual, and 0 that there was no trade on those days.
 double volumeRatioOf (double volumeToday, double usualVolumePerMinute, Progress progress)
 {
+    // The exchange is open for 240 minutes, but `progress` counts from 0 (opening auction) to 241 (after the close).
     const int minutesPerDay = 4 * 60, minutesSoFar = std::clamp (progress.minute, 1, minutesPerDay);
     const double volumePerMinute = volumeToday / minutesSoFar;
     return usualVolumePerMinute > 0 ? volumePerMinute / usualVolumePerMinute : 0;
@@ -95,44 +99,51 @@ WantedFigures figuresNeededFor (int field)
     return needed;
 }
 
-// The value that a list shows in one of its columns.
+// Picks one figure out of all that is known of a share, an index or a sector.
+// Whoever ranks or filters securities by a figure asks for it by the id of its field.
 double valueOf (const Snapshot& snapshot, int fieldId)
 {
     using namespace fieldIds;
-    const auto& q = snapshot.quote;
+    const auto& quote = snapshot.quote;
     switch (fieldId)
     {
-        case price: case samePrice: return q.last;           // lists may ask for this field by either of two ids
-        case previousClose:    return q.previousClose;
-        case opening:          return q.open;
-        case highest:          return q.high;
-        case lowest:           return q.low;
-        case volume:           return static_cast<double> (q.volume);
-        case amount:           return q.amount;
-        case lastVolume:       return static_cast<double> (q.lastVolume);
-        case soldVolume:       return q.inner;
-        case boughtVolume:     return q.outer;
-        case changeInYuan:     return q.change;
-        case change:           return q.changePercent;
-        case speed:            return q.speed;
-        case amplitude:        return q.amplitude;
-        case averagePrice:     return q.averagePrice;
+        // Some fields have two ids, and callers may use either.
+        case price: case samePrice: return quote.last;
+        case mainForceNet: case sameMainForceNet: return static_cast<double> (snapshot.flows.mainForceNet);
+
+        // Inner volume: shares sold to waiting buyers. Outer volume: shares bought from waiting sellers.
+        case soldVolume:       return quote.inner;
+        case boughtVolume:     return quote.outer;
+
+        // The value of a company, divided by its profit (price to earnings) and by its equity (price to book value).
+        case pe:               return quote.pe;
+        case pb:               return quote.pb;
+
+        case previousClose:    return quote.previousClose;
+        case opening:          return quote.open;
+        case highest:          return quote.high;
+        case lowest:           return quote.low;
+        case volume:           return static_cast<double> (quote.volume);
+        case amount:           return quote.amount;
+        case lastVolume:       return static_cast<double> (quote.lastVolume);
+        case changeInYuan:     return quote.change;
+        case change:           return quote.changePercent;
+        case speed:            return quote.speed;
+        case amplitude:        return quote.amplitude;
+        case averagePrice:     return quote.averagePrice;
         case orderRatio:       return snapshot.orders.orderRatio;
-        case volumeRatio:      return q.volumeRatio;
-        case rising:           return q.rising;
-        case falling:          return q.falling;
-        case limitUp:          return q.limitUp;
-        case limitDown:        return q.limitDown;
-        case change3Days:      return q.change3Days;
-        case change5Days:      return q.change5Days;
-        case change1Minute:    return q.change1Minute;
-        case change5Minutes:   return q.change5Minutes;
-        case turnover:         return q.turnover;
-        case pe:               return q.pe;
-        case pb:               return q.pb;
-        case circulatingValue: return q.circulatingValue;
-        case totalValue:       return q.totalValue;
-        case mainForceNet: case sameMainForceNet: return static_cast<double> (snapshot.flows.mainForceNet);   // two ids of one field
+        case volumeRatio:      return quote.volumeRatio;
+        case rising:           return quote.rising;
+        case falling:          return quote.falling;
+        case limitUp:          return quote.limitUp;
+        case limitDown:        return quote.limitDown;
+        case change3Days:      return quote.change3Days;
+        case change5Days:      return quote.change5Days;
+        case change1Minute:    return quote.change1Minute;
+        case change5Minutes:   return quote.change5Minutes;
+        case turnover:         return quote.turnover;
+        case circulatingValue: return quote.circulatingValue;
+        case totalValue:       return quote.totalValue;
         case mainForceNet3Days:  return static_cast<double> (snapshot.flows.mainForceNet3Days);
         case mainForceNet5Days:  return static_cast<double> (snapshot.flows.mainForceNet5Days);
         case mainForceNet10Days: return static_cast<double> (snapshot.flows.mainForceNet10Days);
@@ -163,7 +174,8 @@ SlotTrades tradesSoFar (const DayPath& day, int minute, Progress progress)
     return trades;
 }
 
-// Adds what was traded in each three-second slot of a minute to a list, and to the day's totals, from which the number of trades is estimated.
+// Adds a minute to the list of a share's trades: one entry for each slot of three seconds in which it was traded.
+// An entry also says how many trades it stands for. That is estimated from `totals`, the sums of the day so far.
 void addMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& slots, ShareSnapshot& totals, std::vector<v1::Tick>& list)
 {
     int slotNumber = 0;
@@ -172,24 +184,35 @@ void addMinute (const std::string& code, const DayBar& bar, int minute, const Sl
         ++slotNumber;
         if (! slot.hasTrade())
             continue;
+
+        // The slot has as many trades as it adds to the estimate for the whole day.
         const auto tradesBeforeSlot = estimateTradeCount (bar, totals);
-        addToTotals (slot.lots, 1, totals);              // 1 slot with trade
+        constexpr int slotsWithTrade = 1;
+        addToTotals (slot.lots, slotsWithTrade, totals);
         const auto tradesInSlot = estimateTradeCount (bar, totals) - tradesBeforeSlot;
+
         const auto time = slotTime (midnightOf (bar.day), minute, slotNumber);
-        list.push_back ({ code, time, bar.units.priceToYuan (slot.lastPrice), bar.units.lotsToShares (slot.lots), tradesInSlot, isAuction (minute) });
+        list.push_back ({ .code = code, .time = time, .price = bar.units.priceToYuan (slot.lastPrice), .volume = bar.units.lotsToShares (slot.lots),
+                          .tradeCount = tradesInSlot, .auction = isAuction (minute) });
     }
 }
 
-// Lists the trades of a share on a day that were made after a time.
+// Lists the trades of a share on a day that were made later than `after`, for callers who have the earlier ones.
+// `day` is simulated up to its close, but the list ends now.
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress now, int64_t after)
 {
     const int firstMinute = progressAt (midnightOf (bar.day), after).minute;
-    ShareSnapshot totals;                                // since the opening: addMinute() estimates the number of trades from all of the day so far
+
+    // Sums up the minutes before the list, too: addMinute() estimates the number of trades from all of the day so far.
+    ShareSnapshot totals;
     for (int minute = 0; minute < firstMinute; ++minute)
         addToTotals (day[minute].lots, day.view().countSlotsWithTrade (minute), totals);
+
     std::vector<v1::Tick> list;
     for (int minute = firstMinute; minute < countMinutesBegun (now); ++minute)
         addMinute (code, bar, minute, tradesSoFar (day, minute, now), totals, list);
+
+    // The first minute may also have trades that are too early.
     std::erase_if (list, [after] (const v1::Tick& trade) { return trade.time <= after; });
     return list;
 }
@@ -209,32 +232,42 @@ int64_t addLotsAndCountBought (int64_t lots, int price, int64_t mostBought, Volu
     return bought;
 }
 
-// Adds trades to the volumes of their prices. A part of each trade's lots was bought, beginning with those at its last price. The rest was sold.
-void addTrades (const SlotTrades& trades, PartBought part, VolumesByPrice& volumes)
+// Adds the trades of a minute to the numbers of lots that were bought and sold at each price.
+// A lot counts as bought if the buyer accepted a waiting seller's price, and as sold if it was the other way round.
+// It is only known which part of the whole minute's lots was bought, such as 3 of 10. Each trade gets the same part.
+void addTrades (const SlotTrades& trades, PartBought partBought, VolumesByPrice& volumes)
 {
-    int64_t totalLots = 0, totalBought = 0;              // of all trades so far
+    int64_t lotsSoFar = 0, boughtSoFar = 0;
     for (const auto& trade : trades)
     {
-        totalLots += trade.lots;
-        int64_t boughtLotsLeft = part.bought * totalLots / part.ofLots - totalBought;    // of this trade, not yet added to one of its prices
-        totalBought += boughtLotsLeft;
+        // Takes the part of all lots so far, less what earlier trades got: so rounding doesn't change the minute's sum.
+        lotsSoFar += trade.lots;
+        int64_t boughtLotsLeft = partBought.bought * lotsSoFar / partBought.ofLots - boughtSoFar;
+        boughtSoFar += boughtLotsLeft;
+
+        // A trade has up to three prices. Its bought lots go to the last price first, and then to the others.
         boughtLotsLeft -= addLotsAndCountBought (trade.lotsAtLastPrice(), trade.lastPrice, boughtLotsLeft, volumes);
         boughtLotsLeft -= addLotsAndCountBought (trade.lotsAtOtherPrice, trade.otherPrice, boughtLotsLeft, volumes);
         addLotsAndCountBought (trade.lotsAtThirdPrice, trade.thirdPrice, boughtLotsLeft, volumes);
     }
 }
 
-// Estimates how many lots of a share were traded at each price of a day: bought at a price that a seller asked, or sold at one that a buyer offered.
-VolumesByPrice estimateVolumesByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress progress)
+// Estimates how many lots of a share were bought and sold at each price of a day until now.
+// A lot counts as bought if the buyer accepted a waiting seller's price, and as sold if it was the other way round.
+VolumesByPrice estimateVolumesByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress now)
 {
     VolumesByPrice volumes;
-    auto flows = shares.flowCounterAtOpening (share, bar);       // splits the day's purchases and sales over its minutes
-    for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
+
+    // Divides the day's purchases and sales among its minutes. It must be given all of them, one after the other.
+    auto flows = shares.flowCounterAtOpening (share, bar);
+    for (int minute = 0; minute < countMinutesBegun (now); ++minute)
     {
         flows.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
+
+        // Only the trades until now are added, but the part that was bought is that of the whole minute.
         const PartBought partBoughtInMinute { .bought = flows.lotsBoughtInLatestMinute(), .ofLots = day[minute].lots };
         if (partBoughtInMinute.ofLots > 0)
-            addTrades (tradesSoFar (day, minute, progress), partBoughtInMinute, volumes);
+            addTrades (tradesSoFar (day, minute, now), partBoughtInMinute, volumes);
     }
     return volumes;
 }
@@ -243,20 +276,27 @@ enum Direction { down = -1, up = 1 };
 
 bool isBetween (int price, int one, int other) { return std::min (one, other) < price && price < std::max (one, other); }
 
-// The next higher or lower price at which investors order a share. Expensive shares are ordered only at some prices, which are called levels.
+// Finds the next higher or lower price at which the simulated investors order a share.
+// Cheap shares are ordered at every possible price, and expensive ones only at some, which are called levels.
 int nextPrice (int price, Direction direction, const DayBar& bar, const ShareSnapshot& today)
 {
     int nearest = levelBeside (price, direction);
+
+    // Orders also wait at the highest and lowest price that the day allows, and at that of the next simulated trade.
     for (const int specialPrice : { bar.upperLimit, bar.lowerLimit, today.priceOfWaitingOrder })
         if (isBetween (specialPrice, price, nearest))
             nearest = specialPrice;
     return nearest;
 }
 
-// Makes up whether a buyer made the latest trade of a share: yes if the price has risen within a minute, and by chance if it hasn't moved.
+// Makes up who brought about the latest trade of a share: a buyer who accepted the price of a waiting seller (true),
+// or a seller who accepted that of a waiting buyer (false).
+// Such buyers make prices rise, and such sellers make them fall.
 bool didBuyerTradeLast (const ShareSnapshot& today, uint64_t seed, int minute)
 {
     const int price = today.last, priceMinuteAgo = today.minuteAgo;
+
+    // If the price hasn't moved, a coin is tossed, once in a minute.
     if (price == priceMinuteAgo)
         return randomBits (seed, forTossOfCoin, static_cast<uint64_t> (minute)) % 2 == 1;
     return price > priceMinuteAgo;
@@ -303,18 +343,22 @@ static double lotsAfterClose (const DayBar& bar, uint64_t random)
     return std::max<double> (afterHoursMinutesPerDay, std::floor (static_cast<double> (bar.lots) * partOfDay));
 }
 
-// Makes up what is traded of a share in the first minutes after the close. Only shares of the STAR market are traded then, on most days.
+// Makes up how much of a share is traded in the first `minutes` after hours, which means after the day's close.
+// Only shares of the STAR market, which is for young companies, are traded then, all at the closing price.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
+    // On two of ten days, picked by chance, nobody trades after hours.
     const auto seedOfDay = randomBits (model.seedOf (share), forAfterHoursTrade, static_cast<uint64_t> (bar.day));
     const bool isDayWithTrade = bar.traded && seedOfDay % 10 < 8;
     if (! share.isTradedAfterHours() || ! isDayWithTrade || minutes <= 0)
         return {};
+
+    // The latest trade was up to 0.8 minutes ago, by chance. So the volume grows unevenly, but never shrinks.
     const bool isOver = minutes >= afterHoursMinutesPerDay;
-    const double minutesSinceLatestTrade = isOver ? 0 : 0.8 * randomFraction (seedOfDay, static_cast<uint64_t> (minutes));   // by chance
-    const double partSoFar = (minutes - minutesSinceLatestTrade) / afterHoursMinutesPerDay;    // nothing was added after the latest trade
+    const double minutesSinceLatestTrade = isOver ? 0 : 0.8 * randomFraction (seedOfDay, static_cast<uint64_t> (minutes));
+    const double partSoFar = (minutes - minutesSinceLatestTrade) / afterHoursMinutesPerDay;
     const auto lots = static_cast<int64_t> (lotsAfterClose (bar, seedOfDay) * partSoFar);
-    return { bar.units.lotsToShares (lots), bar.units.amountToYuan (lots * bar.close) };
+    return { .volume = bar.units.lotsToShares (lots), .amount = bar.units.amountToYuan (lots * bar.close) };
 }
 
 static int roundDown (int value, int step) { return value / step * step; }
@@ -335,20 +379,28 @@ static double drawDemand (uint64_t seed, int number)
     return 0.25 + 2.2 * luck * luck;
 }
 
-// Makes up how much investors want to trade at a time, compared with the usual amount (1). It moves slowly from one random value to the next.
+// Makes up how much investors want to trade at a time, compared with the usual amount (1).
+// It moves steadily from one random value to the next, so that the simulated orders don't jump.
 static double demandAtTime (int time, uint64_t seed)
 {
+    // Time counts steps of three seconds, so there is a new value every three minutes.
     constexpr int timeBetweenValues = 60;
-    const int latestValue = time / timeBetweenValues;
-    const double wayToNext = static_cast<double> (time % timeBetweenValues) / timeBetweenValues;
-    return drawDemand (seed, latestValue) * (1 - wayToNext) + drawDemand (seed, latestValue + 1) * wayToNext;
+    const int numberOfLatestValue = time / timeBetweenValues;
+    const double latestValue = drawDemand (seed, numberOfLatestValue), nextValue = drawDemand (seed, numberOfLatestValue + 1);
+
+    const double partOfWayToNext = static_cast<double> (time % timeBetweenValues) / timeBetweenValues;
+    return latestValue * (1 - partOfWayToNext) + nextValue * partOfWayToNext;
 }
 
-// Makes up how much investors want to trade at a price now (1: as usual). It changes every 6 to 30 seconds, at other times for each price.
+// Makes up how much investors want to trade at a price now, compared with the usual amount (1).
+// It stays the same for 6 to 30 seconds. Each price has its own clock, so that not all orders change at once.
 static double demandAtPrice (int price, const Present& present, uint64_t seedOfShare)
 {
     const auto seedOfPrice = randomBits (seedOfShare, forOrdersAtPrice, static_cast<uint64_t> (price));
-    const int time = timeOnClockOfPrice (seedOfPrice, present), timeOfLatestChange = roundDown (time, timeBetweenChanges (seedOfPrice));
+    const int time = timeOnClockOfPrice (seedOfPrice, present);
+    const int timeOfLatestChange = roundDown (time, timeBetweenChanges (seedOfPrice));
+
+    // The demand itself moves slowly. Each change also adds or takes away up to 6 percent.
     const double smallDeviation = 0.94 + 0.12 * randomFraction (seedOfPrice, forOrderChanges, static_cast<uint64_t> (timeOfLatestChange));
     return demandAtTime (timeOfLatestChange, seedOfPrice) * smallDeviation;
 }
@@ -363,17 +415,22 @@ static double averageInSteps (const ShareSnapshot& today) { return static_cast<d
 static bool isPriceLimit (int price, const DayBar& bar) { return price == bar.upperLimit || price == bar.lowerLimit; }
 constexpr int noPrice = 0;
 
-// Makes up how many shares investors want to buy or sell at a price: very many once the share has reached a price limit of the day.
-static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSnapshot& today, const Present& present, uint64_t seed)
+// Makes up how many shares investors want to buy or sell at a price, for the list of orders that wait at the exchange.
+static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSnapshot& today, const Present& present, uint64_t seedOfShare)
 {
     if (price == noPrice)
         return 0;
-    const int lotsOfSmallestOrder = unitsPerLot (facts.bar);     // 100 shares: 1 lot, or 100 lots of 1 share if the data is from a file
+
+    // The smallest order is 100 shares: 1 lot, or 100 lots if the prices come from a file, whose lots have one share.
+    const int lotsOfSmallestOrder = unitsPerLot (facts.bar);
     const double lotsTradedIn15Seconds = facts.lotsPerMinute / 4;
     double lots = std::max (3.0 * lotsOfSmallestOrder, lotsTradedIn15Seconds);
+
+    // Very many orders wait once the share has reached a price limit: the highest or lowest price that the day allows.
     if (price == today.last && isPriceLimit (price, facts.bar))
         lots *= 60;
-    lots *= demandAtPrice (price, present, seed);
+
+    lots *= demandAtPrice (price, present, seedOfShare);
     return facts.bar.units.lotsToShares (std::max<int64_t> (lotsOfSmallestOrder, static_cast<int64_t> (lots)));
 }
 
@@ -403,32 +460,37 @@ static void fillOrderDifference (v1::FiveOrder& orders)
 
 struct BestPrices { int bid, ask; };
 
-// Makes up the highest price that buyers offer, and the lowest that sellers ask. At a price limit of the day, there are only buyers or only sellers.
-static BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today, uint64_t seed, int minute)
+// Makes up the highest price that waiting buyers offer for a share (bid), and the lowest that waiting sellers ask.
+// One of them is always the price of the latest trade.
+static BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today, uint64_t seedOfShare, int minute)
 {
+    // At the highest price that the day allows, only buyers are left, and at the lowest one only sellers.
     if (today.last >= bar.upperLimit)
         return { .bid = today.last, .ask = noPrice };
     if (today.last <= bar.lowerLimit)
         return { .bid = noPrice, .ask = today.last };
-    if (didBuyerTradeLast (today, seed, minute))
+
+    // If a buyer accepted the latest price, sellers still ask it. If a seller accepted it, buyers still offer it.
+    if (didBuyerTradeLast (today, seedOfShare, minute))
         return { .bid = nextPrice (today.last, down, bar, today), .ask = today.last };
     return { .bid = today.last, .ask = nextPrice (today.last, up, bar, today) };
 }
 
-// Fills in the five best prices at which investors want to buy (bids) and to sell (asks), with the shares ordered at each.
+// Fills in the orders for a share that wait at the exchange: the five best prices at which investors want to buy (bids)
+// and to sell (asks), with the number of shares ordered at each. If there are fewer prices, the others are 0.
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
-    const auto seed = model.seedOf (share);
-    const auto best = findBestPrices (bar, today, seed, present.progress.minute);
+    const auto seedOfShare = model.seedOf (share);
+    const auto best = findBestPrices (bar, today, seedOfShare, present.progress.minute);
     const auto bids = listPrices (best.bid, down, bar, today);
     const auto asks = listPrices (best.ask, up, bar, today);
     for (size_t i = 0; i < bids.size(); ++i)
     {
         orders.bid[i] = bar.units.priceToYuan (bids[i]);
         orders.ask[i] = bar.units.priceToYuan (asks[i]);
-        orders.bidVolume[i] = sharesOrderedAt (bids[i], facts, today, present, seed);
-        orders.askVolume[i] = sharesOrderedAt (asks[i], facts, today, present, seed);
+        orders.bidVolume[i] = sharesOrderedAt (bids[i], facts, today, present, seedOfShare);
+        orders.askVolume[i] = sharesOrderedAt (asks[i], facts, today, present, seedOfShare);
     }
     fillOrderDifference (orders);
 }
@@ -457,32 +519,42 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     quote.afterHoursAmount = afterClose.amount;
 }
 
-// Fills in what is known of a share now. Money flows, orders, the latest trade and the number of trades take time: they are found only if wanted.
+// Fills in what is known of a share now. Some figures take time to find: they stay 0 unless they are `wanted`.
 void Quotes::fillShare (const Share& share, const Present& present, const WantedFigures& wanted, Snapshot& result) const
 {
-    DayFacts facts;                                      // `shares.snapshot` fills them in
+    // Finds what has been traded today until now, and also the facts that stay the same all day.
+    DayFacts facts;
     const auto today = shares.snapshot (share, present.day, present.progress, wanted.figuresOfTrade, &facts);
     const auto& bar = facts.bar;
     auto& quote = result.quote;
     quote.previousClose = bar.units.priceToYuan (bar.previousClose);
     quote.limitUp = upperLimitInYuan (bar);
     quote.limitDown = lowerLimitInYuan (bar);
+
+    // Until the first trade of the day, the company is worth as much as at the previous close.
     const double latestPrice = today.opened ? bar.units.priceToYuan (today.last) : quote.previousClose;
     fillCompanyValue (facts, latestPrice * facts.circulatingShares, latestPrice * facts.totalShares, quote);
+
     if (today.opened)
     {
         fillTrades (share, facts, today, present, quote);
+
+        // Flows: the money that large and small investors moved. It isn't known for B shares, traded in foreign money.
         if (! share.isBShare())
-            fillFlows (flowsInYuan (today, bar.units), result.flows);    // all 0 if `wanted` doesn't include them
+            fillFlows (flowsInYuan (today, bar.units), result.flows);
     }
     if (today.opened && wanted.orders)
         fillOrders (share, facts, today, present, result.orders);
+
+    // Adds the flows of the days before to today's, which must be there already.
     fillLongerFlows (facts, result.flows);
 }
 
-// Fills in the wanted figures of an index or a sector. Nobody counts their trades.
+// Fills in what is known of an index or a sector now, which the code calls a block: it sums up what its shares do.
+// Some figures take time to find: they are left out unless they are `wanted`.
 void Quotes::fillBlock (int indexOrSector, const Present& present, const WantedFigures& wanted, Snapshot& result) const
 {
+    // The number of trades is only given for single shares, so it needn't be counted here.
     const unsigned allButTradeCount = wanted.figuresOfTrade & ~ShareDays::withTradeCount;
     const auto today = blocks.snapshot (indexOrSector, present.day, present.progress, allButTradeCount, wanted.highestLowestAverage);
     auto& quote = result.quote;
@@ -494,9 +566,13 @@ void Quotes::fillBlock (int indexOrSector, const Present& present, const WantedF
     {
         fillTradesOfBlock (*today, present, quote);
         fillFlows (today->flows, result.flows);
-        if (today->leader >= 0)                          // one of its shares was traded
+
+        // The leader is the share that has risen most. There is none if no share of the block was traded.
+        if (today->leader >= 0)
             quote.leadingStock = directory.shares()[size_t (today->leader)].info->code;
     }
+
+    // Adds the money flows of the days before to today's, which must be there already.
     fillLongerFlows (*today, result.flows);
 }
 
@@ -511,18 +587,25 @@ Snapshot Quotes::findFigures (const v1::ObjInfo& info, const Present& present, c
     return result;
 }
 
-// What is known of a share, an index or a sector now. An index or a sector only has its highest, lowest and average points if these are wanted.
+// Puts together all that users see of a share, an index or a sector now: its quote, its money flows and its orders.
+// The highest, lowest and average points of an index or a sector take long to find, so they are left out if not wanted.
 Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool wantsHighestLowestAverage) const
 {
     auto result = findFigures (info, present, { .highestLowestAverage = wantsHighestLowestAverage });
     result.quote.code = result.flows.code = result.orders.code = info.code;
     result.quote.name = result.flows.name = result.orders.name = info.name;
-    result.orders.previousClose = result.quote.previousClose;    // some figures are part of two records
+
+    // Some figures are part of two records.
+    result.orders.previousClose = result.quote.previousClose;
     result.quote.orderRatio = result.orders.orderRatio;
     result.quote.mainForceNet = static_cast<double> (result.flows.mainForceNet);
+
+    // True if the first auction of a new day hasn't begun: the program then clears the figures of the day before.
     result.isBeforeAuction = present.isBeforeAuction();
-    if (result.quote.time == 0)                          // nothing was traded today
-        result.quote.time = present.midnight + clock_times::dayChange;   // 9:00, when the exchange changes to the new day
+
+    // Without a trade today, the quote gets the time at which the exchange changed to this day: 9:00.
+    if (result.quote.time == 0)
+        result.quote.time = present.midnight + clock_times::dayChange;
     return result;
 }
 
@@ -536,12 +619,16 @@ double Quotes::value (const v1::ObjInfo& info, const Present& present, int field
     return valueOf (figures, fieldId);
 }
 
-// What was traded of an index or a sector today after a time: one entry for each minute that is over.
+// Lists what was traded of an index or a sector today, later than `after`: one entry for each minute that is over.
+// An index or a sector isn't traded itself: its volume is that of all its shares.
 std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
+    // If the prices come from a file, only whole days are known.
     const int indexOrSector = directory.findBlock (info.code);
-    if (blocks.isFromFile (indexOrSector))                       // a file has no minutes
+    if (blocks.isFromFile (indexOrSector))
         return {};
+
+    // Asks for the minutes up to the beginning of the running one, so that this one is left out.
     const Progress startOfRunningMinute { .minute = present.progress.minute, .threeSecondSlots = 0 };
     std::vector<v1::Tick> list;
     int minute = 0;
@@ -555,15 +642,19 @@ std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Prese
     return list;
 }
 
-// The trades of a share, an index or a sector today after a time.
+// Lists the trades of a share, an index or a sector today that were made later than `after`.
 std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
     const auto* share = directory.findShare (info.code);
     if (share == nullptr)
         return ticksOfBlock (info, present, after);
     const auto facts = shares.facts (*share, present.day);
-    const auto minutes = shares.minutesOfToday (*share, present.day);
-    return minutes != nullptr ? listTrades (info.code, facts.bar, *minutes, progressOf (facts, present), after) : std::vector<v1::Tick>();
+    const auto minutesOfToday = shares.minutesOfToday (*share, present.day);
+
+    // The share isn't traded today.
+    if (minutesOfToday == nullptr)
+        return {};
+    return listTrades (info.code, facts.bar, *minutesOfToday, progressOf (facts, present), after);
 }
 
 // How many shares were bought and sold at each price today.

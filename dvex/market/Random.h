@@ -32,11 +32,16 @@ constexpr uint64_t hashText (std::string_view text)
 // Turns random bits into a number from 0 up to 1, but never 1 itself.
 constexpr double randomFraction (uint64_t bits) { return static_cast<double> (bits >> 11) * (1.0 / 9007199254740992.0); }
 
-// Adds up four random numbers, and scales the sum so that it is 0 on average and has a standard deviation of 1.
+// Turns random bits into a number that is mostly near 0, and seldom far above or below it (a normal distribution).
+// Its standard deviation is 1: two of three such numbers lie between -1 and 1.
+// The sum of four random numbers that are each spread evenly comes close to that.
 constexpr double randomNormal (uint64_t bits)
 {
+    // Each of the four numbers has 16 bits, and lies between 0 and 0xffff.
     const auto sum = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
-    constexpr double average = 4 * (0xffff / 2.0), scale = 1.7320508075688772 / 0x10000;     // the sum's standard deviation is 0x10000 / sqrt (3)
+
+    // The standard deviation of the sum is 0x10000 / sqrt (3), so the inverse of that makes it 1.
+    constexpr double average = 4 * (0xffff / 2.0), squareRootOf3 = 1.7320508075688772, scale = squareRootOf3 / 0x10000;
     return (static_cast<double> (sum) - average) * scale;
 }
 
@@ -85,14 +90,17 @@ constexpr double exponential (double x)
     return exponentialNearZero (rest) * powerOf2 (exponent);
 }
 
-// A number from 0 to 1 that changes smoothly from day to day: every `period` days it reaches a new random value.
+// Makes up a number from 0 to 1 that changes smoothly from day to day.
+// Every `period` days it reaches a new random value, which depends on `key` and `subject`.
 constexpr double smoothFraction (uint64_t key, uint64_t subject, int day, int period)
 {
-    const auto latestValue = static_cast<uint64_t> (day / period);
-    const double from = randomFraction (key, subject, latestValue), to = randomFraction (key, subject, latestValue + 1);
-    const double elapsed = (day % period) / static_cast<double> (period);        // part of the period
-    const double easedElapsed = elapsed * elapsed * (3 - 2 * elapsed);           // begins and ends slowly
-    return from + (to - from) * easedElapsed;
+    const auto periodNumber = static_cast<uint64_t> (day / period);
+    const double valueAtStart = randomFraction (key, subject, periodNumber), valueAtEnd = randomFraction (key, subject, periodNumber + 1);
+    const double partOfPeriod = (day % period) / static_cast<double> (period);
+
+    // Leaves one value slowly and reaches the next one slowly, so that there is no sudden turn.
+    const double partOfWay = partOfPeriod * partOfPeriod * (3 - 2 * partOfPeriod);
+    return valueAtStart + (valueAtEnd - valueAtStart) * partOfWay;
 }
 
 // A number from 0 to 1 for each trading day. It moves slowly within half a year (110 trading days), and a little within weeks and days.

@@ -15,12 +15,15 @@ constexpr uint64_t forTrades = 0x70, forFlows = 0x71, forWalkOfMarket = 0x5a9e; 
 static int latestMinute (Progress now) { return std::min (now.minute, tradingMinutesPerDay - 1); }        // the running one, or the last
 static int secondsIntoMinute (Progress now) { return 60 * now.threeSecondSlots / slotsPerMinute; }
 
-// Estimates the price some minutes ago. It lies between the last price of that minute and the last price of the minute before.
+// Estimates the price of a share some minutes ago, from which users see how fast it moves.
+// Only the last price of each minute is looked at. In between, the price is taken to move evenly.
 static int priceMinutesAgo (int minutesAgo, const PathView& minutes, Progress now)
 {
     const int minute = std::max (0, now.minute - minutesAgo), minuteBefore = std::max (0, minute - 1);
-    const int priceBefore = minutes[minuteBefore].last, lastPrice = minutes[minute].last;
-    return priceBefore + (lastPrice - priceBefore) * secondsIntoMinute (now) / 60;
+    const int priceAtStart = minutes[minuteBefore].last, priceAtEnd = minutes[minute].last;
+
+    // That minute had then come as far as the running one has now.
+    return priceAtStart + (priceAtEnd - priceAtStart) * secondsIntoMinute (now) / 60;
 }
 
 struct ShareDays::State
@@ -44,10 +47,13 @@ struct ShareDays::State
     struct LatestTrade { int minute = -1; int64_t lots = 0, time = 0; } latestTrade;     // found only when it is asked for
 
     // Drops all sums of the day's trade, so that they are counted anew from the opening.
+    // They can only grow, minute by minute: another day, or an earlier time of the same day, needs new ones.
     void resetSums()
     {
         finishedMinutes = {};
         flowsToEndOfMinute = flowsAtOpening;
+
+        // -1: no minute's trades are loaded.
         minuteOfLoadedTrades = -1;
         latestTrade = {};
     }
@@ -77,26 +83,34 @@ struct ShareDays::State
             finishedMinutes.sums.slotsWithTrade += minutes.countSlotsWithTrade (minute);
     }
 
-    // The first minute that is needed: the price five minutes ago is always shown, and each sum of the day goes on where it stopped at the last call.
+    // Tells which minute of the day is the first one needed to find what a share has done until now.
+    // The sums of the day's trade are kept: each only needs the minutes since it was last asked for.
     int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
     {
+        // The price five minutes ago is always shown, too.
         const int fiveMinutesAgo = std::max (0, runningMinute - 5);
-        int first = std::min (fiveMinutesAgo, finishedMinutes.nextMinuteOfSums);
+        int firstNeeded = std::min (fiveMinutesAgo, finishedMinutes.nextMinuteOfSums);
+
+        // Flows are the money that large and small investors have moved.
         if (withFlows)
-            first = std::min (first, flowsToEndOfMinute.nextMinute());
+            firstNeeded = std::min (firstNeeded, flowsToEndOfMinute.nextMinute());
         if (withTradeCount)
-            first = std::min (first, finishedMinutes.nextMinuteOfTradeCount);
-        return first;
+            firstNeeded = std::min (firstNeeded, finishedMinutes.nextMinuteOfTradeCount);
+        return firstNeeded;
     }
 
-    // The prices of the share now and some minutes ago, and what was traded today so far.
+    // Finds the prices of the share now and some minutes ago, and what was traded today so far.
     ShareSnapshot snapshotAt (Progress now, const PathView& minutes)
     {
+        // The sums of all minutes that are over are kept, so that each call only adds the latest ones.
         addFinishedMinutes (minutes, now.minute);
-        ShareSnapshot snapshot = finishedMinutes.sums;   // the day's trade and the last price before the running minute
+        ShareSnapshot snapshot = finishedMinutes.sums;
         snapshot.open = openingPrice();
+
+        // Adds the running minute, if some of its three-second slots are over.
         if (now < wholeDay && now.threeSecondSlots > 0)
             addRunningMinute (minutes, now, snapshot);
+
         snapshot.opened = snapshot.lots > 0;
         snapshot.minuteAgo = priceMinutesAgo (1, minutes, now);
         snapshot.threeMinutesAgo = priceMinutesAgo (3, minutes, now);
@@ -117,28 +131,39 @@ struct ShareDays::State
         ++snapshot.slotsWithTrade;
     }
 
-    // Adds what was traded in the running minute so far. The whole minute is simulated in advance, with one entry for each three seconds.
+    // Adds to a snapshot what was traded in the running minute so far.
     void addRunningMinute (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
+        // The first call in a minute simulates all of it in advance, with one entry for each three seconds.
         if (minuteOfLoadedTrades != now.minute)
             minutes.fillTrades (now.minute, loadedTrades);
         minuteOfLoadedTrades = now.minute;
+
         const auto tradesSoFar = std::span (loadedTrades).first (static_cast<size_t> (now.threeSecondSlots));
         for (const auto& trade : tradesSoFar)
             if (trade.hasTrade())
                 addTrade (trade, snapshot);
+
+        // Both figures are 0 if nothing has been traded in this minute yet.
         const auto latest = findLatestTrade (now.minute, tradesSoFar);
         snapshot.lastLots = latest.lots;
         snapshot.lastTime = latest.time;
-        snapshot.priceOfWaitingOrder = findPriceOfWaitingOrder (now.threeSecondSlots, snapshot.last);   // users see the next order until it is traded
+
+        // The next trade is known already. Until it is made, users see an order that waits at its price.
+        snapshot.priceOfWaitingOrder = findPriceOfWaitingOrder (now.threeSecondSlots, snapshot.last);
     }
 
-    // Finds the size and the time of the latest trade in a minute, if there was any. The first slot of three seconds has the number 1.
+    // Finds the size and the time of the latest trade in a minute. If there was none, the size is 0.
+    // `slots` has an entry for each three seconds of the minute, or of its part until now.
     LatestTrade findLatestTrade (int minute, std::span<const SlotTrade> slots) const
     {
-        for (size_t number = slots.size(); number > 0; --number)
-            if (const auto& slot = slots[number - 1]; slot.hasTrade())
-                return { minute, slot.lots, slotTime (midnightOf (facts.bar.day), minute, static_cast<int> (number)) };
+        // slotTime() counts the slots from 1.
+        for (size_t slotNumber = slots.size(); slotNumber > 0; --slotNumber)
+        {
+            const auto& slot = slots[slotNumber - 1];
+            if (slot.hasTrade())
+                return { .minute = minute, .lots = slot.lots, .time = slotTime (midnightOf (facts.bar.day), minute, static_cast<int> (slotNumber)) };
+        }
         return {};
     }
 
@@ -149,27 +174,39 @@ struct ShareDays::State
         return nextTrade != loadedTrades.end() ? nextTrade->lastPrice : lastPrice;
     }
 
-    // Makes up how much money large and small orders have moved today so far, and how many lots were bought. Adds both to a snapshot.
+    // Makes up how much money large and small orders have moved today so far (flows), and how many lots were bought.
+    // A lot counts as bought if the buyer accepted the price of a waiting seller. Both figures are added to a snapshot.
     void addFlows (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        for (int minute = flowsToEndOfMinute.nextMinute(); minute <= latestMinute (now); ++minute)   // adds the running minute as a whole
+        // Adds the minutes since the last call, and all of the running one: flows are only made up for whole minutes.
+        for (int minute = flowsToEndOfMinute.nextMinute(); minute <= latestMinute (now); ++minute)
             flowsToEndOfMinute.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
         snapshot.flows = flowsToEndOfMinute.soFar();
         snapshot.bought = flowsToEndOfMinute.lotsBoughtSoFar();
+
+        // Takes off the part of the running minute that is still to come.
         if (now < wholeDay)
-            removeRestOfMinute (minutes[now.minute], snapshot);      // the snapshot ends now, within the running minute
+            removeRestOfMinute (minutes[now.minute], snapshot);
     }
 
-    // Takes the rest of the running minute off a snapshot's money flows and purchases. Its amount and its lots have only the part until now.
-    void removeRestOfMinute (const Minute& minute, ShareSnapshot& snapshot) const
+    // A snapshot of a share first gets the flows (the money of purchases and sales) of the whole running minute, which
+    // the simulation knows in advance. This takes off the part that lies after now.
+    void removeRestOfMinute (const Minute& runningMinute, ShareSnapshot& snapshot) const
     {
-        const auto amountOfMinuteSoFar = snapshot.amount - finishedMinutes.sums.amount, lotsOfMinuteSoFar = snapshot.lots - finishedMinutes.sums.lots;
+        // The snapshot's amount (the money paid) and lots (of mostly 100 shares) already end now. What they have beyond
+        // the sums of all finished minutes belongs to this minute.
+        const auto amountOfMinuteSoFar = snapshot.amount - finishedMinutes.sums.amount;
+        const auto lotsOfMinuteSoFar = snapshot.lots - finishedMinutes.sums.lots;
         const auto boughtInWholeMinute = flowsToEndOfMinute.lotsBoughtInLatestMinute();
+
+        // If a third of the minute's amount has been paid so far, a third of its flows stays.
         snapshot.flows -= flowsToEndOfMinute.ofLatestMinute();
-        snapshot.flows += scaledFlows (flowsToEndOfMinute.ofLatestMinute(), amountOfMinuteSoFar, minute.amount);
+        snapshot.flows += scaledFlows (flowsToEndOfMinute.ofLatestMinute(), amountOfMinuteSoFar, runningMinute.amount);
+
+        // The same for `bought`: the lots for which a buyer accepted the price of a waiting seller.
         snapshot.bought -= boughtInWholeMinute;
-        if (minute.lots > 0)
-            snapshot.bought += boughtInWholeMinute * lotsOfMinuteSoFar / minute.lots;
+        if (runningMinute.lots > 0)
+            snapshot.bought += boughtInWholeMinute * lotsOfMinuteSoFar / runningMinute.lots;
     }
 
     void forgetKeptMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
@@ -247,10 +284,14 @@ std::shared_ptr<const DayPath> ShareDays::minutesOfToday (const Share& share, in
     return state.allMinutes;
 }
 
-// Finds the last price of each minute of a day. If the day's minutes aren't stored, the prices are made up.
+// Finds the last price of each minute of a share's day. Most days are simulated: their minutes are made up, so that
+// they fit the first, highest, lowest and last price of the day, which `bar` has.
 void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& pricesOut) const
 {
+    // Minutes are only stored if they come from a file, or if a user has traded by hand on this day.
     const auto storedMinutes = findStoredMinutes (share, bar.day);
+
+    // Made-up prices go a little with the whole market. They follow from a seed, so they are the same each time.
     if (storedMinutes == nullptr)
         return DayPath::makeUpPrices (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share), pricesOut);
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
@@ -265,41 +306,56 @@ int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) con
     return DayPath::makeUpPrice (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share), minute);
 }
 
-// Gets minutes of the present day: at least those from `first` to `last`, and the one before.
+// Gets a share's minutes of the present day from `first` to `last`, and the one before, as a minute mostly begins with
+// the last price before it. To save memory, `state` mostly keeps few: if others are needed, the day is made up.
 ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& share, int first, int last) const
 {
     if (state.allMinutes != nullptr)
         return { .minutes = state.allMinutes->view() };
     const int minuteBefore = std::max (0, first - 1);
+
+    // This view is valid until `state` keeps other minutes.
     if (state.hasKept (minuteBefore, last))
         return { .minutes = state.viewOfKeptMinutes() };
+
+    // Makes up the day, and keeps copies of the minutes around `last` for the next calls, which mostly need these.
     const auto newMinutes = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
-    state.keepMinutesAround (last, newMinutes->view());  // copies some for the next calls, which mostly ask for minutes near `last`
-    return { .minutes = newMinutes->view(), .owner = newMinutes };       // `state` doesn't keep all new minutes, so the caller must own them
+    state.keepMinutesAround (last, newMinutes->view());
+
+    // These copies may begin after `first`. So the caller gets the new minutes themselves, and owns them.
+    return { .minutes = newMinutes->view(), .owner = newMinutes };
 }
 
-// Copies a share's minutes of the present day, `day`, from `first` to `last`, and the one before. Other threads may replace the originals.
-void ShareDays::copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const
+// Copies a share's minutes of the present day from `first` to `last`, and the one before, as a minute mostly begins
+// with the last price before it. The caller needs a copy because other threads may replace the originals.
+void ShareDays::copyMinutes (const Share& share, int presentDay, int first, int last, CopiedMinutes& out) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    switchToDay (state, share, day);
+    switchToDay (state, share, presentDay);
     const auto loaded = loadMinutes (state, share, first, last);
     const int minuteBefore = std::max (0, first - 1);
     out.copies.assign (&loaded.minutes[minuteBefore], &loaded.minutes[last] + 1);
     out.view = { .minutes = out.copies.data(), .firstMinute = minuteBefore, .seedOfTrades = loaded.minutes.seedOfTrades,
                  .minutesWithManualTrade = loaded.minutes.minutesWithManualTrade };
-    out.ownerOfManualTrades = state.allMinutes;          // owns `minutesWithManualTrade`: a day without `allMinutes` has no manual trades
+
+    // Trades that a user has entered by hand aren't copied: `minutesWithManualTrade` points into `allMinutes`, which
+    // must live as long as the copy. Without `allMinutes`, there are no such trades.
+    out.ownerOfManualTrades = state.allMinutes;
 }
 
-// The change of a company's capital until today (`change`), without the new shares and the dividends after an earlier day.
+// Finds how much the number of a company's shares and the sum of its dividends had changed by an earlier day. `change`
+// tells this for today: what the company has paid its owners since then, in money or in new shares, is taken off again.
 static DailyModel::CapitalChange withoutPaymentsAfter (int earlierDay, DailyModel::CapitalChange change, const std::vector<ExRights>& payments)
 {
     for (const auto& payment : payments)
         if (payment.day > earlierDay)
         {
+            // Three new shares for every ten old ones have made 1.3 times as many.
             change.shareFactor /= 1 + payment.newSharesPerTen / 10.0;
-            change.dividends -= payment.yield;           // `dividends` adds up yields: each dividend as a part of the price
+
+            // The yield is the dividend of a share as a part of its price. `dividends` adds up yields.
+            change.dividends -= payment.yield;
         }
     return change;
 }
@@ -313,18 +369,24 @@ static double priceAtEndOf (int day, const std::vector<DayBar>& days)
 
 static auto earlierDaysNewestFirst (const std::vector<DayBar>& days) { return days | std::views::reverse | std::views::drop (1); }
 
-// The closing price of a share some days of trade ago, lowered by the dividends paid since. 0: it wasn't traded on so many days.
+// Finds at which price a share closed some days ago, not counting days without trade. When a company pays a dividend,
+// the price of its share drops: older prices are lowered, too, so that they can be compared with today's.
 static double closeDaysAgo (int daysOfTrade, const std::vector<DayBar>& days)
 {
-    double factorOfDividends = days.back().exRightsFactor;       // today's
+    // The last of `days` is today. The factor is below 1 on the day of a dividend ("ex-rights"), and otherwise 1.
+    double factorOfDividends = days.back().exRightsFactor;
     for (const auto& day : earlierDaysNewestFirst (days))
     {
         if (day.traded)
             --daysOfTrade;
         if (daysOfTrade == 0)
             return day.close * factorOfDividends;
-        factorOfDividends *= day.exRightsFactor;         // lowers the prices of the days before
+
+        // A dividend on this day lowers the prices of all days before it.
+        factorOfDividends *= day.exRightsFactor;
     }
+
+    // The share wasn't traded on so many days.
     return 0;
 }
 
@@ -353,14 +415,18 @@ static double lotsOfFiveDays (const std::vector<DayBar>& days)
     return lots;
 }
 
-// Adds how much money large orders have moved into a share in the two, four and nine trading days before today.
+// Adds how much money large orders have moved into a share (their purchases less their sales) in the two, four and nine
+// trading days before today. With today's, this makes the sums of three, five and ten days that users see.
 static void addInflows (DayFacts& facts, const DailyModel& model, const Share& share, const std::vector<DayBar>& days)
 {
     for (const auto& bar : earlierDaysNewestFirst (days))
     {
-        const int tradingDaysAgo = days.back().day - bar.day;    // from today; trading days are numbered without gaps
+        // The last of `days` is today. Trading days are numbered without gaps.
+        const int tradingDaysAgo = days.back().day - bar.day;
         if (! bar.traded || tradingDaysAgo > 9)
             continue;
+
+        // The "main force" are those who give large orders.
         const auto inflowByLargeOrders = mainForceNetOf (model.flowsOf (share, bar));
         const auto yuan = bar.units.amountToWholeYuan (inflowByLargeOrders);
         facts.netPurchase9Days += yuan;
@@ -369,26 +435,33 @@ static void addInflows (DayFacts& facts, const DailyModel& model, const Share& s
     }
 }
 
-// The market's latest 10 days for a share. If it was suspended on more than 4 of them, the latest 41, so that enough days with trade are included.
+// Gets the latest ten days of a share up to `day`. If trade in it was suspended on more than four of them, it gets 41
+// days: the caller needs five days with trade before `day`.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int day)
 {
+    // Some shares have their prices from a file, which may end long before `day`. So all its days are taken.
     if (model.isFromFile (share))
-        return model.days (share, 0, day);               // all days of the file, which may end long before `day`
-    auto days = model.days (share, day - 9, day);
-    const auto daysWithoutTrade = std::ranges::count (days, false, &DayBar::traded);
-    return daysWithoutTrade > 4 ? model.days (share, day - 40, day) : days;
+        return model.days (share, 0, day);
+
+    auto tenDays = model.days (share, day - 9, day);
+    const auto daysWithoutTrade = std::ranges::count (tenDays, false, &DayBar::traded);
+    return daysWithoutTrade > 4 ? model.days (share, day - 40, day) : tenDays;
 }
 
-// Adds what the circulating shares of a company were worth one, three and five days ago, and which dividends it had paid by then.
+// Adds what a company's circulating shares (those that can be traded) were worth one, three and five days ago, and
+// which dividends it had paid by then, since early 2024. The points of an index on these days are computed from this.
 void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange changeSince2024,
     const std::vector<DayBar>& days) const
 {
+    // What the company has paid lately, in money or in new shares, wasn't paid yet on the earlier days.
     const auto latestPayments = model.exRights (share, day - std::ranges::max (DayFacts::daysAgo), day);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
         const int earlierDay = day - DayFacts::daysAgo[i];
         const auto changeUntilThen = withoutPaymentsAfter (earlierDay, changeSince2024, latestPayments);
-        const double circulatingShares = share.circulatingShares * changeUntilThen.shareFactor;  // `share` has the number of early 2024
+
+        // `share` has the number of early 2024.
+        const double circulatingShares = share.circulatingShares * changeUntilThen.shareFactor;
         facts.past[i] = { .value = circulatingShares * priceAtEndOf (earlierDay, days), .dividends = changeUntilThen.dividends };
     }
 }
@@ -396,11 +469,17 @@ void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, Dai
 // Adds how many shares a company has, and what it has paid out, earned and owned.
 void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& changeSince2024) const
 {
-    facts.circulatingShares = std::floor (share.circulatingShares * changeSince2024.shareFactor);    // `share` has the numbers of early 2024
+    // `share` has the numbers of early 2024. They change when the company gives new shares to its owners. Circulating
+    // shares are those that can be traded.
+    facts.circulatingShares = std::floor (share.circulatingShares * changeSince2024.shareFactor);
     facts.totalShares = std::floor (share.totalShares * changeSince2024.shareFactor);
     facts.dividends = changeSince2024.dividends;
-    if (share.isBShare())                                // their reports aren't published
+
+    // There are no published reports on B shares, which are traded in foreign money.
+    if (share.isBShare())
         return;
+
+    // The equity is what a company owns, less its debts.
     const auto report = companies.latestReport (share, midnightOf (day));
     facts.profit = report.profitOfFourQuarters;
     facts.equity = report.equity;
@@ -432,7 +511,8 @@ DayFacts ShareDays::findFacts (const Share& share, int day) const
     return facts;
 }
 
-// Loads a day of a share, unless it is loaded already.
+// Prepares `state`, which is what is kept of a share, for a trading day, unless this has been done. All sums of the
+// day's trade then begin anew at the opening.
 void ShareDays::switchToDay (State& state, const Share& share, int day) const
 {
     if (state.day == day)
@@ -440,9 +520,15 @@ void ShareDays::switchToDay (State& state, const Share& share, int day) const
     state.day = day;
     state.forgetKeptMinutes();
     state.facts = findFacts (share, day);
-    const auto& bar = state.facts.bar;                   // if the prices come from a file that ended before `day`, this is the file's last day
+
+    // The prices of some shares come from a file. If it ended before `day`, `bar` is the last day of the file.
+    const auto& bar = state.facts.bar;
     state.allMinutes = findStoredMinutes (share, bar.day);
+
+    // Flows are the money of purchases and sales. Those of the whole day will be divided among its minutes.
     state.flowsAtOpening = flowCounterAtOpening (share, bar);
+
+    // All random numbers follow from seeds, so the day is the same whenever it is made up.
     state.seedOfFlows = seedOfFlows (share, bar.day);
     state.seedOfTrades = seedOfTrades (share, bar.day);
     state.resetSums();
@@ -457,7 +543,8 @@ DayFacts ShareDays::facts (const Share& share, int day) const
     return state.facts;
 }
 
-// Finds how a share has been traded today until now, and also its facts of the day if the caller wants them.
+// Finds how a share has been traded today until now, for example its last price. `wantedFigures` has a flag for each
+// figure that takes longer to find. If `facts` is given, it gets what stays the same of the share all day.
 ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, unsigned wantedFigures, DayFacts* facts) const
 {
     auto& state = states[share.number];
@@ -465,47 +552,69 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress now, un
     switchToDay (state, share, day);
     if (facts != nullptr)
         *facts = state.facts;
-    if (state.facts.isFromFile)                          // a file has no minutes
+
+    // The days of some shares come from a file, which has no minutes: its last day stands for today, and is over.
+    if (state.facts.isFromFile)
         now = wholeDay;
+
+    // Minute 0 is the opening auction, which finds the first price. Until it is over, nothing has been traded.
     const bool hasOpened = state.facts.bar.traded && now.minute > 0;
     return hasOpened ? tradedSoFar (state, share, now, wantedFigures) : ShareSnapshot();
 }
 
-// Sums up the wanted figures of a share's trade today.
+// Sums up how a share has been traded today until now. `state` keeps the sums of all minutes that are over, so that the
+// next call only has to add the minutes since then.
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned wantedFigures) const
 {
     const bool areFlowsWanted = (wantedFigures & withFlows) != 0, isTradeCountWanted = (wantedFigures & withTradeCount) != 0;
-    if (state.finishedMinutes.nextMinuteOfSums > now.minute)     // the sums were last asked for at a later time
+    const bool isLatestTradeWanted = (wantedFigures & withLatestTrade) != 0;
+
+    // If an earlier call asked for a later time, the sums contain too much, and begin again at the opening.
+    if (state.finishedMinutes.nextMinuteOfSums > now.minute)
         state.resetSums();
     const int firstMinute = state.firstMinuteNeeded (now.minute, areFlowsWanted, isTradeCountWanted);
     const auto loaded = loadMinutes (state, share, firstMinute, latestMinute (now));
+
+    // The trades must be counted first, as the snapshot begins as a copy of the sums.
     if (isTradeCountWanted)
         state.countNewTrades (loaded.minutes, now.minute);
     auto snapshot = state.snapshotAt (now, loaded.minutes);
+
+    // Flows are the money of purchases and sales, by the size of their orders.
     if (areFlowsWanted)
         state.addFlows (loaded.minutes, now, snapshot);
-    if ((wantedFigures & withLatestTrade) != 0 && ! snapshot.hasLatestTrade())
-        addLatestTrade (state, share, snapshot);         // may replace the minutes that `loaded` points to
+
+    // If the running minute has no trade yet, the latest one is in an earlier minute. It is looked for last, as this
+    // may replace the minutes that `loaded` points to.
+    if (isLatestTradeWanted && ! snapshot.hasLatestTrade())
+        addLatestTrade (state, share, snapshot);
     return snapshot;
 }
 
-// Adds the size and the time of the latest trade before the running minute to a snapshot.
+// Adds the size and the time of a share's latest trade to a snapshot. The running minute has no trade yet, so the
+// latest one is in an earlier minute.
 void ShareDays::addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const
 {
     const int minute = state.finishedMinutes.minuteOfLatestTrade;
-    if (state.latestTrade.minute != minute)              // the trade hasn't been looked for yet
+
+    // Looks for the trade, unless an earlier call has found it. If nothing was traded today, both minutes are -1, and
+    // the size and the time stay 0.
+    if (state.latestTrade.minute != minute)
         state.latestTrade = state.findLatestTrade (minute, tradesOf (state, share, minute));
     snapshot.lastLots = state.latestTrade.lots;
     snapshot.lastTime = state.latestTrade.time;
 }
 
-// The trades of one minute of the present day. `state` belongs to the share.
+// Gets a share's trades in one minute of the present day: at most one for every three seconds. `state` is the share's.
 SlotTrades ShareDays::tradesOf (State& state, const Share& share, int minute) const
 {
-    if (state.minuteOfLoadedTrades == minute)            // only the running minute's trades are kept, by `addRunningMinute`
+    // Only the trades of one minute are kept: the latest one that was looked at while it was running.
+    if (state.minuteOfLoadedTrades == minute)
         return state.loadedTrades;
+
     SlotTrades trades;
-    loadMinutes (state, share, minute, minute).minutes.fillTrades (minute, trades);     // `minute` is the first and the last one needed
+    const int first = minute, last = minute;
+    loadMinutes (state, share, first, last).minutes.fillTrades (minute, trades);
     return trades;
 }
 
@@ -527,20 +636,31 @@ static bool canTrade (const DayFacts& today, double yuan, int64_t volume)
     return ! today.isAtRest() && isWithinLimits && volume > 0 && volume / bar.units.sharesPerLot <= mostLots;
 }
 
-// Adds a user's trade to a simulated day, which also changes the prices and amounts of all later trades.
+// Makes a copy of a simulated day to which a user's trade is added. If its price is above or below the simulated one,
+// all later prices of the day go up or down with it, and so does the money that is paid in later trades.
 static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price, int64_t lots)
 {
     auto newBar = oldDay.bar;
     auto newMinutes = oldDay.minutes->addTradeAndUpdateBar (now, price, lots, newBar);
-    const int64_t amount = price * lots, amountOfOtherTrades = newBar.amount - amount;   // price steps times lots, like all flows
+
+    // An amount is the money that was paid, counted in price steps (mostly 0.01 yuan) times lots (mostly 100 shares).
+    const int64_t amount = price * lots, amountOfOtherTrades = newBar.amount - amount;
+
+    // The trade counts as a purchase, unless its price is below the simulated one.
     const bool isPurchase = price >= (*oldDay.minutes)[now.minute].last;
-    auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);  // the new trade has changed the amounts of later ones
-    auto& flowOfTrade = flowOfOrder (newBar.units.amountToYuan (amount), isPurchase, newFlows);  // one of `newFlows`, chosen by the size in yuan
+
+    // Flows divide the day's amount into purchases and sales by large and small orders. First, they are fitted to the
+    // new amount of all other trades.
+    auto newFlows = scaledFlows (oldDay.flows, amountOfOtherTrades, oldDay.bar.amount);
+
+    // Then, the user's trade is added to the one flow to which an order of its size belongs.
+    auto& flowOfTrade = flowOfOrder (newBar.units.amountToYuan (amount), isPurchase, newFlows);
     flowOfTrade += amount;
     return { .bar = newBar, .flows = newFlows, .minutes = std::make_shared<const DayPath> (std::move (newMinutes)) };
 }
 
-// Adds a trade that a user enters by hand at the time `now` to the simulated day. Returns false if the share can't be traded at this price.
+// Adds a trade that a user enters by hand to the simulated day: `volume` shares for `yuan` each. Returns false if this
+// isn't possible, for example because the price lies outside the limits of the day.
 bool ShareDays::trade (const Share& share, int day, Progress now, double yuan, int64_t volume)
 {
     auto& state = states[share.number];
@@ -550,21 +670,35 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double yuan, i
         return false;
     const auto& bar = state.facts.bar;
     const StoredDay oldDay { .bar = bar, .flows = model.flowsOf (share, bar), .minutes = minutesOfDay (share, bar) };
+
+    // Shares are traded in lots, mostly of 100. A smaller volume counts as one lot.
     const auto lots = std::max<int64_t> (1, volume / bar.units.sharesPerLot);
+
+    // From now on, the changed day takes the place of the simulated one.
     model.storeDay (share, dayWithTrade (oldDay, now, bar.units.yuanToSteps (yuan), lots));
-    state.day = -1;                                      // so that the next call loads the changed day
+
+    // Makes the next call load the changed day.
+    state.day = -1;
+
+    // By this number, indices and sectors notice that they must be computed again.
     ++manualTrades;
     return true;
 }
 
-// Scales purchases and sales that add up to `amount`, so that they add up to exactly `newAmount`.
+// Scales flows (the money of purchases and sales by large and small orders) whose sum is `amount`, so that it becomes
+// exactly `newAmount`. If each were rounded by itself, the sum would miss it, so running totals are scaled.
 Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount)
 {
     const double factor = static_cast<double> (newAmount) / static_cast<double> (amount);
     Flows runningTotals, newFlows;
     std::partial_sum (flows.begin(), flows.end(), runningTotals.begin());
-    for (auto& total : runningTotals)                    // the last one is `amount`, and becomes `newAmount` without rounding
+
+    // The last total is `amount`, and becomes `newAmount` without rounding. If nothing was traded, all totals and
+    // `amount` are 0: then the factor, a division by 0, isn't used.
+    for (auto& total : runningTotals)
         total = total == amount ? newAmount : static_cast<int64_t> (static_cast<double> (total) * factor);
+
+    // Each new flow is the difference between its total and the one before.
     std::adjacent_difference (runningTotals.begin(), runningTotals.end(), newFlows.begin());
     return newFlows;
 }

@@ -39,17 +39,23 @@ int64_t usualDayOfForecast (Occasion occasion, int64_t reportDay, uint64_t rando
     return timeOfDate (year, 11, 5 + randomBelow (8, random));
 }
 
-// Makes up on which trading day analysts write one of a year's forecasts: after a company's annual report, weeks later, in summer or in autumn.
+// Makes up on which trading day analysts write what they expect a company to earn in a year. There are up to four such
+// forecasts: right after the company's annual report (on `reportDay`), weeks later, in summer and in autumn.
 int64_t dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
 {
+    // Only half of the forecasts in autumn are written.
     if (occasion == autumn && random % 2 != 0)
         return never;
     const auto usualDay = usualDayOfForecast (occasion, reportDay, random);
-    constexpr int firstQuarter = 1;                      // if a company may lose money, analysts wait for its report on this quarter
+
+    // If a company may lose money, analysts wait for its report on the first quarter of the year.
+    constexpr int firstQuarter = 1;
     const auto earliestDay = share.mayLoseSomeYears ? Company::publishedOn (share, yearOf (reportDay), firstQuarter) + secondsPerDay : 0;
-    const auto day = occasion == weeksLater ? std::max (usualDay, earliestDay) : usualDay;       // only this forecast is postponed
+
+    // The forecast weeks after the report is postponed until then. Any other one isn't written if it is too early.
+    const auto day = occasion == weeksLater ? std::max (usualDay, earliestDay) : usualDay;
     const auto tradingDay = midnightOf (firstTradingDayFrom (day));
-    return tradingDay < earliestDay ? never : tradingDay;        // any other forecast isn't written if it would come too early
+    return tradingDay < earliestDay ? never : tradingDay;
 }
 
 // By what part a profit or loss has grown. Between a profit and a loss, only the sizes are compared.
@@ -85,24 +91,32 @@ double ShareFigures::priceEarningsAt (double price, const Share& share, int day,
     return profit != 0 ? price * model.totalShares (share, day) / profit : 0;
 }
 
-// Adds the price-earnings ratio of a day to a list: its last price, compared with the profit that was published by `timeOfReports`, if any.
+// Adds the price-earnings ratio of a share on a day to a list: the price of all shares at the end of the day, as a
+// multiple of what the company earned in four quarters. Its latest report up to `timeOfReports` tells what it earned.
 void ShareFigures::addPriceEarnings (const Share& share, const DayBar& bar, int64_t timeOfReports, std::vector<DayFigure>& list) const
 {
-    const double ratio = priceEarningsAt (bar.units.priceToYuan (bar.lastPrice()), share, bar.day, timeOfReports);
+    const double price = bar.units.priceToYuan (bar.lastPrice());
+    const double ratio = priceEarningsAt (price, share, bar.day, timeOfReports);
+
+    // 0 means that there was no report yet.
     if (ratio != 0)
         list.push_back ({ midnightOf (bar.day), ratio });
 }
 
-// The price-earnings ratio on each day from `first` to the last finished one.
+// Finds the price-earnings ratio of a share on each day from `first` to `lastFinished`, the latest day whose trade is
+// over. The ratio is the price of all shares as a multiple of what the company earned in four quarters.
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int lastFinished) const
 {
-    const auto days = model.days (share, first, clock.present().day);                    // up to today, even if today isn't finished
+    const int today = clock.present().day;
+    const auto days = model.days (share, first, today);
     std::vector<DayFigure> list;
     for (const auto& bar : days)
         if (bar.day <= lastFinished)
             addPriceEarnings (share, bar, midnightOf (bar.day), list);
-    // Until today is finished, charts compute its ratio from yesterday's, which must therefore include the reports published this morning.
-    if (! list.empty() && days.back().day > lastFinished)        // `days` ends with today, `list` with yesterday
+
+    // While today isn't finished, `days` ends with today, and `list` with yesterday. Charts then estimate today's ratio
+    // from yesterday's, which must therefore include the reports that were published this morning.
+    if (! list.empty() && days.back().day > lastFinished)
         if (const double ratioThisMorning = ratioBeforeOpening (share, days.back()); ratioThisMorning != 0)
             list.back().value = ratioThisMorning;
     return list;
@@ -172,13 +186,16 @@ static bool wasPublished (const Company& companies, const Share& share, int year
     return share.scenario != Scenario::newcomer && companies.publishedOn (share, year, quarter) <= time;
 }
 
-// What each company of an industry earned in a quarter, and a year earlier, if this was published by `time`. `quarter` 0 is the whole year.
+// Finds what each company of an industry earned in a quarter, and in the same quarter a year earlier. `quarter` 0
+// stands for the whole year. Companies that hadn't published their report by `time` are left out.
 std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int year, int quarter, int64_t time) const
 {
+    // A block is a group of shares, such as those of an industry.
     const int block = directory.findBlock (industry);
     if (block < 0)
         return {};
-    const int firstQuarter = quarter == 0 ? 1 : quarter, lastQuarter = quarter == 0 ? 4 : quarter;
+    const bool isWholeYear = quarter == 0;
+    const int firstQuarter = isWholeYear ? 1 : quarter, lastQuarter = isWholeYear ? 4 : quarter;
     std::vector<YearOnYear> list;
     for (const int number : directory.memberShares (block))
     {
@@ -196,7 +213,8 @@ std::shared_ptr<v1::Financial> ShareFigures::financial (const std::string& code,
     return share == nullptr ? nullptr : companies.financial (*share, time);
 }
 
-// What a company cost on the day before `time`, also as a multiple of what it earned and owned, and on which day it was last traded.
+// Finds what all shares of a company together cost on the trading day before `time`. This is also given as a multiple
+// of what the company earned in four quarters (`pe`), and of its equity: what it owns, less its debts (`pb`).
 Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
 {
     const auto* share = directory.findShare (code);
@@ -206,10 +224,16 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
     const auto bars = model.days (*share, dayBefore, dayBefore);
     if (bars.empty())
         return {};
-    const double price = bars[0].units.priceToYuan (bars[0].lastPrice());                // that of the latest trade, which may be some days older
+
+    // If the share wasn't traded on that day, its last price is some days older.
+    const double price = bars[0].units.priceToYuan (bars[0].lastPrice());
     const double value = price * model.totalShares (*share, dayBefore);
+
+    // A figure is 0 if the company has published no report yet.
     const auto report = companies.latestReport (*share, time);
     const auto multipleOf = [&] (double figure) { return figure != 0 ? value / figure : 0; };
+
+    // `day` is the day of this price.
     return { .day = midnightOf (model.latestTradingDay (*share, dayBefore)), .price = price, .value = value,
              .pe = multipleOf (report.profitOfFourQuarters), .pb = multipleOf (report.equity) };
 }
@@ -233,14 +257,16 @@ int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarte
     return share == nullptr ? 0 : companies.publishedOn (*share, year, quarter);
 }
 
-// The price-earnings ratio of a share on the latest days before `time`.
+// Finds the price-earnings ratio of a share on the latest `count` trading days before `time`. The ratio is the price of
+// all shares as a multiple of what the company earned in four quarters.
 std::vector<DayFigure> ShareFigures::priceEarningsBefore (int64_t time, const Share& share, int count) const
 {
     const int lastDay = lastDayBefore (time), firstDay = firstDayOf (count, lastDay);
     std::vector<DayFigure> list;
     for (const auto& bar : model.days (share, firstDay, lastDay, DailyModel::Content::closesOnly))
     {
-        const auto timeOfReports = bar.day == lastDay ? time : midnightOf (bar.day);     // the last ratio counts all reports known at `time`
+        // The last ratio is the newest one at `time`, so it counts all reports that were known by then.
+        const auto timeOfReports = bar.day == lastDay ? time : midnightOf (bar.day);
         addPriceEarnings (share, bar, timeOfReports, list);
     }
     return list;
@@ -257,43 +283,60 @@ std::vector<DayFigure> ShareFigures::medianPriceEarnings (const std::string& ind
     return medianByDay (industry, [&] (const Share& share) { return priceEarningsBefore (time, share, count); });
 }
 
-// What foreign investors owned of a share at the end of each day.
+// Finds how much of a company foreign investors owned at the end of each day until yesterday. They buy through Hong
+// Kong, from where their money goes north ("northbound"), and only the shares of a list, Stock Connect.
 std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isInStockConnect)
         return {};
-    const int yesterday = clock.present().day - 1, first = std::max (model.listedDay (*share), firstDayOf (mostDaysOfList, yesterday));
+    const int yesterday = clock.present().day - 1;
+    const int firstDay = std::max (model.listedDay (*share), firstDayOf (mostDaysOfList, yesterday));
+
+    // Circulating shares are those that can be traded. All days are computed with their latest number: otherwise, new
+    // shares that the company gives to all its owners would look like purchases.
     const double circulatingShares = model.circulatingShares (*share, yesterday);
     std::vector<DayHolding> list;
-    for (int day = first; day <= yesterday; ++day)
+    for (int day = firstDay; day <= yesterday; ++day)
         list.push_back (holdingOn (*share, day, circulatingShares));
     return list;
 }
 
-// How many shares of a company foreign investors owned at the end of a day, also in percent. This is unknown before the company was listed.
-// All days are computed with the same number of circulating shares, the latest one. Otherwise, new shares would look like purchases.
+// Finds how many shares of a company foreign investors owned at the end of a day, also in percent of its circulating
+// shares (those that can be traded). Their latest number is used for all days: otherwise, new shares that the company
+// gives to all its owners would look like purchases.
 DayHolding ShareFigures::holdingOn (const Share& share, int day, double latestCirculatingShares) const
 {
+    // Before its first day at the exchange, nobody could buy the share.
     if (day < model.listedDay (share))
         return { .percent = dvex::unknown };
     const double partHeld = buyers.northboundPart (share, day);
     return { .day = midnightOf (day), .shares = std::floor (partHeld * latestCirculatingShares), .percent = roundToHundredths (partHeld * 100) };
 }
 
-// What foreign investors own of a share, and how this has changed.
+// Finds how much of a company foreign investors owned at the end of yesterday, and how this has changed within some
+// days. They may only buy the shares of a list, Stock Connect.
 std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
     const int yesterday = clock.present().day - 1;
     if (share == nullptr || ! share->isInStockConnect || yesterday < model.listedDay (*share))
         return std::nullopt;
+
+    // Circulating shares are those that can be traded. All days are computed with their latest number: otherwise, new
+    // shares that the company gives to all its owners would look like purchases.
     const double circulatingShares = model.circulatingShares (*share, yesterday);
-    const auto newest = holdingOn (*share, yesterday, circulatingShares), dayBefore = holdingOn (*share, yesterday - 1, circulatingShares);
+    const auto newest = holdingOn (*share, yesterday, circulatingShares);
+    const auto dayBefore = holdingOn (*share, yesterday - 1, circulatingShares);
     HoldingFigures figures { .shares = newest.shares, .bought = newest.shares - dayBefore.shares, .percent = newest.percent };
     figures.percentOfAll = roundToHundredths (100 * newest.shares / model.totalShares (*share, yesterday));
+
+    // A change from 3 to 5 percent is 2. It is unknown (NaN) if the company wasn't at the exchange yet.
     for (size_t i = 0; i < figures.changes.size(); ++i)
-        figures.changes[i] = roundToHundredths (newest.percent - holdingOn (*share, yesterday - daysOfHoldingChanges[i], circulatingShares).percent);
+    {
+        const auto earlier = holdingOn (*share, yesterday - daysOfHoldingChanges[i], circulatingShares);
+        figures.changes[i] = roundToHundredths (newest.percent - earlier.percent);
+    }
     return figures;
 }
 
@@ -304,27 +347,34 @@ double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
     return std::floor (DailyModel::usualTurnover (share) * daysOfTrade * share.usualValue());
 }
 
-// How many yuan investors owed for a share at the end of each day, from the first day on which it was traded.
+// The "margin balance" is how many yuan investors owe because they have borrowed money to buy a share. Finds it for the
+// end of each day, from the first one on which the share was traded.
 std::vector<DayFigure> ShareFigures::debtByDay (const Share& share, int first, int last) const
 {
     std::vector<DayFigure> debts;
+
+    // A day without trade has the debt of the day before. If there is none, the day is left out.
     for (const auto& bar : model.days (share, first, last))
-        if (bar.traded || ! debts.empty())               // a day without trade has the debt of the day before, if there is one
-            debts.push_back ({ midnightOf (bar.day), bar.traded ? marginBalance (share, bar) : debts.back().value });
+        if (bar.traded || ! debts.empty())
+            debts.push_back ({ .day = midnightOf (bar.day), .value = bar.traded ? marginBalance (share, bar) : debts.back().value });
     return debts;
 }
 
-// How many yuan investors owed for a share at the end of each day, and by how much this had grown since the day before.
+// Margin trading means to buy a share with borrowed money. Finds how many yuan investors owed for this at the end of
+// each of the latest days, and by how much their debt had grown since the day before.
 std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code, int days) const
 {
+    // Only the shares of the margin list can be bought with borrowed money.
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isOnMarginList)
         return {};
-    const int yesterday = clock.present().day - 1, firstDay = firstDayOf (days, yesterday);
-    const auto debts = debtByDay (*share, std::max (0, firstDay - 1), yesterday);        // the first day is compared with the one before
+
+    // Each day is compared with the one before, so one more day is needed.
+    const int yesterday = clock.present().day - 1, firstDay = firstDayOf (days, yesterday), dayBefore = std::max (0, firstDay - 1);
+    const auto debts = debtByDay (*share, dayBefore, yesterday);
     std::vector<DayMargin> list;
     for (size_t i = 1; i < debts.size(); ++i)
-        list.push_back ({ debts[i].day, debts[i].value - debts[i - 1].value, debts[i].value });
+        list.push_back ({ .day = debts[i].day, .netBuying = debts[i].value - debts[i - 1].value, .balance = debts[i].value });
     return list;
 }
 
@@ -337,8 +387,8 @@ MarginFigures& MarginFigures::operator+= (const MarginFigures& other)
     return *this;
 }
 
-// The latest 60 days of a share from its first trade on. A day without trade becomes a copy of the day before, but with nothing traded.
-// Even the date is copied: what investors owe for a share is made up from the date, and must stay the same on a day without trade.
+// Gets the latest 60 days of a share up to `last`, from the first one with trade on. A later day without trade becomes
+// a copy of the day before, but with nothing traded.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int last)
 {
     auto bars = model.days (share, firstDayOf (60, last), last);
@@ -346,37 +396,55 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
     for (size_t i = 1; i < bars.size(); ++i)
         if (! bars[i].traded)
         {
+            // The date is copied, too: what investors owe is made up from it, and must stay the same without trade.
             bars[i] = bars[i - 1];
             bars[i].lots = bars[i].amount = 0;
         }
     return bars;
 }
 
-// Makes up what investors traded with borrowed money and borrowed shares on the previous trading day, and what they owe.
+// Makes up how much investors traded of a share yesterday with borrowed money and with borrowed shares, and what they
+// owe. Whoever expects the price to fall borrows shares and sells them, to buy them back for less.
 std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code) const
 {
+    // Only the shares of the margin list can be traded in this way.
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isOnMarginList)
         return std::nullopt;
-    const auto days = latestDays (model, *share, clock.present().day - 1);
-    if (days.size() < 2)                                 // what investors owe is compared with the day before
+
+    // What investors owe is compared with the day before, so at least two days are needed.
+    const int yesterday = clock.present().day - 1;
+    const auto days = latestDays (model, *share, yesterday);
+    if (days.size() < 2)
         return std::nullopt;
     const auto random = randomBits (model.seedOf (*share), forMarginTrades, static_cast<uint64_t> (days.back().day));
+
+    // Each of the two functions fills in its own figures, and leaves the others at 0: the sum has all of them.
     auto figures = borrowedMoney (*share, days, random);
-    figures += borrowedShares (*share, days, randomBits (random));                       // with another random number
+    const auto otherRandom = randomBits (random);
+    figures += borrowedShares (*share, days, otherRandom);
     return figures;
 }
 
 static const DayBar& barDaysAgo (size_t count, const std::vector<DayBar>& days) { return days[days.size() - 1 - std::min (count, days.size() - 1)]; }
 
-// Makes up how many yuan investors borrowed and repaid on the last day to trade a share, and how their debt has grown.
+// Makes up how much money investors borrowed on the last of `days` to buy a share, how much they paid back, and how
+// their debt has grown. All sums are in yuan.
 MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
-    const double debt = marginBalance (share, days.back()), amount = days.back().units.amountToYuan (days.back().amount);
-    const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, barDaysAgo (count, days)); };
-    const double borrowedAndRepaid = std::floor (amount * (0.03 + 0.05 * randomFraction (random)));    // both on the last day
+    // The amount is what all buyers paid for the share on the last day, also with money of their own.
+    const auto& lastDay = days.back();
+    const double debt = marginBalance (share, lastDay), amount = lastDay.units.amountToYuan (lastDay.amount);
+
+    // Of this, 3 to 8 percent was borrowed and paid back on the same day, which doesn't change the debt.
+    const double borrowedAndRepaid = std::floor (amount * (0.03 + 0.05 * randomFraction (random)));
+
+    // If the debt has grown since the day before, more was borrowed. If it has shrunk, more was paid back.
     const double debtBefore = marginBalance (share, barDaysAgo (1, days));
     const double newDebt = std::max (debt - debtBefore, 0.0), settledDebt = std::max (debtBefore - debt, 0.0);
+
+    // Within some days, the debt may also have shrunk: then its growth is below 0.
+    const auto growthIn = [&] (size_t dayCount) { return debt - marginBalance (share, barDaysAgo (dayCount, days)); };
     return { .balance = debt, .bought = borrowedAndRepaid + newDebt, .repaid = borrowedAndRepaid + settledDebt,
              .net5Days = growthIn (5), .net10Days = growthIn (10), .net20Days = growthIn (20), .net30Days = growthIn (30), .amount = amount };
 }
@@ -387,18 +455,27 @@ static double sharesOwed (int day, double circulatingShares, uint64_t seed)
     return sharesPerLot * std::floor (circulatingShares * mostLotsOwedPerShare * slowlyChangingFraction (seed, forShortSales, day));
 }
 
-// Makes up how many borrowed shares investors sold and returned on the last day, and what they owe.
+// Whoever expects the price of a share to fall can borrow some, sell them, and hope to buy them back for less. Makes up
+// how many were sold and returned on the last of `days`, and what those that are still owed are worth.
 MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
-    const auto &today = days.back(), &dayBefore = barDaysAgo (1, days);
-    const double circulatingShares = model.circulatingShares (share, today.day);
-    const double owed = sharesOwed (today.day, circulatingShares, model.seedOf (share));
+    // Circulating shares are those that can be traded: a small part of them is owed.
+    const auto &lastDay = days.back(), &dayBefore = barDaysAgo (1, days);
+    const double circulatingShares = model.circulatingShares (share, lastDay.day);
+    const double owed = sharesOwed (lastDay.day, circulatingShares, model.seedOf (share));
     const double owedBefore = sharesOwed (dayBefore.day, circulatingShares, model.seedOf (share));
+
+    // If investors owe more than on the day before, they sold more than they returned, and otherwise less.
     const double soldButNotReturned = std::max (owed - owedBefore, 0.0), returnedFromEarlierSales = std::max (owedBefore - owed, 0.0);
-    const double volume = static_cast<double> (today.units.lotsToShares (today.lots));
-    const double mostLots = volume * 0.00002;            // 0.2% of all shares traded, in lots of 100
-    const double soldAndReturned = std::floor (mostLots * randomFraction (random)) * sharesPerLot;    // whole lots, both on the last day
-    return { .shortBalance = std::floor (owed * today.units.priceToYuan (today.close)),
+
+    // Others were sold and returned on the same day: up to 0.2 percent of all shares traded, in whole lots of 100. So
+    // the number of lots is up to 0.002 percent of the volume.
+    const double volume = static_cast<double> (lastDay.units.lotsToShares (lastDay.lots));
+    const double mostLots = volume * 0.00002;
+    const double soldAndReturned = std::floor (mostLots * randomFraction (random)) * sharesPerLot;
+
+    // "Covered" are the shares that were returned.
+    return { .shortBalance = std::floor (owed * lastDay.units.priceToYuan (lastDay.close)),
              .sold = soldAndReturned + soldButNotReturned, .covered = soldAndReturned + returnedFromEarlierSales, .volume = volume };
 }
 
@@ -409,7 +486,8 @@ std::shared_ptr<v1::Financial> ShareFigures::yearBefore (const std::string& code
     return latest.empty() ? nullptr : ofQuarter (code, latest[0].year - 1, latest[0].quarter);
 }
 
-// Profit and income of the latest years whose annual report is out, oldest first.
+// What a company earned in each of the latest years, the oldest first. A year counts once its annual report is
+// published. B shares, which are traded in foreign currency, have no such figures, nor have newcomers to the exchange.
 std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
@@ -419,30 +497,43 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     std::vector<YearFigures> list;
     for (int year = yearOf (now) - mostYearsOfList; year < yearOf (now); ++year)
     {
-        const auto published = companies.publishedOn (*share, year, 4);    // the report on the fourth quarter is the annual one
+        // The annual report is the one on the fourth quarter.
+        constexpr int fourthQuarter = 4;
+        const auto published = companies.publishedOn (*share, year, fourthQuarter);
         if (published > now)
             continue;
-        const auto report = companies.latestReport (*share, published);
-        list.push_back ({ timeOfDate (year, 12, 31), published, report.profitYearToDate, report.incomeYearToDate });
+
+        // When it is published, it is the latest report, and its "year to date" is the whole year.
+        const auto annualReport = companies.latestReport (*share, published);
+        list.push_back ({ .lastDay = timeOfDate (year, 12, 31), .published = published,
+                          .profit = annualReport.profitYearToDate, .income = annualReport.incomeYearToDate });
     }
     return list;
 }
 
-// Makes up what analysts expected of the year after a company's annual report.
-void ShareFigures::addForecasts (const Share& share, const YearFigures& report, std::vector<YearFigures>& list) const
+// Makes up what analysts expect a company to earn in the year after the reported one. They write this on several
+// occasions, such as in summer. Each forecast is the profit that the simulation already knows, with a small error.
+void ShareFigures::addForecasts (const Share& share, const YearFigures& annualReport, std::vector<YearFigures>& list) const
 {
-    const int nextYear = yearOf (report.lastDay) + 1, firstQuarter = 1, lastQuarter = 4;
+    const int nextYear = yearOf (annualReport.lastDay) + 1, firstQuarter = 1, lastQuarter = 4;
     const double simulatedProfit = companies.profitOf (share, nextYear, firstQuarter, lastQuarter);
     for (const auto occasion : occasions)
     {
-        const auto numberOfForecast = static_cast<uint64_t> (nextYear) * occasions.size() + occasion;    // different for each forecast
+        // Each forecast has a number of its own. The random bits follow from it, so they are the same at every call.
+        const auto numberOfForecast = static_cast<uint64_t> (nextYear) * occasions.size() + occasion;
         const auto random = randomBits (share.key, forForecasts, numberOfForecast);
-        const auto day = dayOfForecast (occasion, share, report.published, random);
-        if (day > clock.now())
+
+        // Leave out forecasts that aren't written by now.
+        const auto dayOfWriting = dayOfForecast (occasion, share, annualReport.published, random);
+        if (dayOfWriting > clock.now())
             continue;
-        const double profit = std::floor (simulatedProfit * (1 + 0.04 * randomNormal (random)));
-        list.push_back ({ .lastDay = report.lastDay,     // of the reported year, on which the forecast builds
-                          .published = day, .profit = profit, .income = expectedIncome (report, profit) });
+
+        // The error is mostly below 4 percent.
+        const double expectedProfit = std::floor (simulatedProfit * (1 + 0.04 * randomNormal (random)));
+
+        // A forecast is listed under the reported year on which it builds, not under the year that it speaks of.
+        list.push_back ({ .lastDay = annualReport.lastDay, .published = dayOfWriting,
+                          .profit = expectedProfit, .income = expectedIncome (annualReport, expectedProfit) });
     }
 }
 
@@ -470,18 +561,22 @@ int ShareFigures::kindsOfBuyers (const Share& share, const DayBar& bar, int64_t 
     return buyers.flagsOf (share, bar, time) | makeUpInstitution (random) | makeUpMarginBuyers (share, random);
 }
 
-// The days before today on which funds, executives or other special buyers bought a share, as far as known by now. B shares have no such figures.
-std::vector<DayBuyers> ShareFigures::buyersByDay (const std::string& code, int days) const
+// Finds the days before today on which special buyers, such as funds or the company's own executives, bought a share.
+// The flags of a day tell which kinds of buyers these were, as far as it is known by now.
+std::vector<DayBuyers> ShareFigures::buyersByDay (const std::string& code, int numDays) const
 {
+    // Nothing is known of who buys B shares, which are traded in foreign currency.
     const auto* share = directory.findShare (code);
     if (share == nullptr || share->isBShare())
         return {};
+
+    // Trading days are numbered, so the one before today has the number before.
     const auto present = clock.present();
-    const int last = present.day - 1;
+    const int lastDay = present.day - 1, firstDay = firstDayOf (numDays, lastDay);
     std::vector<DayBuyers> list;
-    for (const auto& bar : model.days (*share, firstDayOf (days, last), last))
-        if (const int flags = kindsOfBuyers (*share, bar, present.time); flags != 0)
-            list.push_back ({ midnightOf (bar.day), flags });
+    for (const auto& tradeOfDay : model.days (*share, firstDay, lastDay))
+        if (const int flags = kindsOfBuyers (*share, tradeOfDay, present.time); flags != 0)
+            list.push_back ({ midnightOf (tradeOfDay.day), flags });
     return list;
 }
 

@@ -91,12 +91,14 @@ bool risesAtHighVolume (const ShareHistory& share, size_t today)
     return share.change (today) >= 0.03 && share.days[today].volume > 1.8 * share.averageVolume (today - 1, 5);
 }
 
-// The price is above its average over 5 days, which is above that over 10 days, which is above that over 20 days, and this last average rises.
+// A sign that the price of a share is rising steadily: today's last price (`close`) is above the average of 5 days, and
+// the shorter an average, the higher it is. The average of 20 days must itself be rising.
 bool risesInAllAverages (const ShareHistory& share, size_t today)
 {
-    const double over5Days = share.averageClose (today, 5), over10Days = share.averageClose (today, 10);
-    const double over20Days = share.averageClose (today, 20), over20DaysBefore = share.averageClose (today - 5, 20);
-    return share.close (today) > over5Days && over5Days > over10Days && over10Days > over20Days && over20Days > over20DaysBefore;
+    const double averageOf5Days = share.averageClose (today, 5), averageOf10Days = share.averageClose (today, 10);
+    const double averageOf20Days = share.averageClose (today, 20);
+    const bool isLongAverageRising = averageOf20Days > share.averageClose (today - 5, 20);
+    return share.close (today) > averageOf5Days && averageOf5Days > averageOf10Days && averageOf10Days > averageOf20Days && isLongAverageRising;
 }
 
 // The price closes above all closes of the 20 days before, which differed by at most 12 percent.
@@ -149,12 +151,15 @@ bool staysAboveLongAverage (const ShareHistory& share, size_t today)
     return true;
 }
 
-// On at least four of the last five days the main force bought more than it sold, while the closes differed by less than 4 percent.
+// A sign that investors with large orders (the "main force") are buying a share without moving its price. On at least
+// four of the last five days they bought more than they sold, while the price changed by less than 4 percent.
 bool isBoughtQuietly (const ShareHistory& share, size_t today)
 {
-    const size_t first = today - 4;
-    const auto daysBought = std::ranges::count_if (share.daysFrom (first, today), [] (const TradedDay& day) { return day.mainForceNet > 0; });
-    const auto [lowest, highest] = std::ranges::minmax (share.closesFrom (first, today));
+    const size_t firstDay = today - 4;
+    const auto daysBought = std::ranges::count_if (share.daysFrom (firstDay, today), [] (const TradedDay& day) { return day.mainForceNet > 0; });
+
+    // Without dropping rounding errors, exactly 4 percent could look like less.
+    const auto [lowest, highest] = std::ranges::minmax (share.closesFrom (firstDay, today));
     return daysBought >= 4 && dropRoundingErrors (highest / lowest) < 1.04;
 }
 
@@ -263,21 +268,29 @@ ShareSnapshot Signals::tradeUntil (Progress now, const Share& share, const DayBa
              .lots = bar.lots, .amount = bar.amount, .flows = withMoneyFlows ? model.flowsOf (share, bar) : Flows() };
 }
 
-// How a share was traded on a day up to `time`. The prices are multiplied by `priceFactor`, and the volume is the one expected of the whole day.
-std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withMoneyFlows) const
+// How a share was traded on a day up to `time`, or nothing if it wasn't. `priceFactor` turns its prices into yuan, and
+// makes those of different days comparable although dividends lower them.
+std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, const DayBar& dayRecord, double priceFactor, bool withMoneyFlows) const
 {
-    if (! bar.traded)
+    if (! dayRecord.traded)
         return std::nullopt;
-    auto progress = progressAt (midnightOf (bar.day), time);
-    if (progress < wholeDay && model.isFromFile (share))                 // a file has no prices by the minute, so the whole day counts
+
+    // Prices from a file are only known by the day, not by the minute. So the whole day counts, even if it isn't over.
+    auto progress = progressAt (midnightOf (dayRecord.day), time);
+    if (progress < wholeDay && model.isFromFile (share))
         progress = wholeDay;
-    const auto trade = tradeUntil (progress, share, bar, withMoneyFlows);
+    const auto trade = tradeUntil (progress, share, dayRecord, withMoneyFlows);
     if (! trade.opened)
         return std::nullopt;
+
+    // Expect the volume of the whole day, so that it can be compared with other days. Lots are packs of shares.
     const double expectedVolume = static_cast<double> (trade.lots) / usualPartOfVolume (progress);
-    return TradedDay { .number = bar.day, .open = trade.open * priceFactor, .high = trade.high * priceFactor, .low = trade.low * priceFactor,
+
+    // The main force are investors with large orders. Its net is what they bought, less what they sold.
+    const auto mainForceNet = static_cast<double> (mainForceNetOf (trade.flows));
+    return TradedDay { .number = dayRecord.day, .open = trade.open * priceFactor, .high = trade.high * priceFactor, .low = trade.low * priceFactor,
                        .close = trade.last * priceFactor, .volume = expectedVolume,
-                       .mainForceNet = static_cast<double> (mainForceNetOf (trade.flows)), .amount = static_cast<double> (trade.amount) };
+                       .mainForceNet = mainForceNet, .amount = static_cast<double> (trade.amount) };
 }
 
 // By what the prices of each day are multiplied to be in yuan, and comparable with the latest in spite of dividends.
@@ -292,28 +305,39 @@ static std::vector<double> priceFactors (const std::vector<DayBar>& days)
     return factors;
 }
 
-// The days on which a share was traded, the last one only up to `time`. They begin early enough to find its signals from `firstDay` on.
+// Collects the days on which a share was traded, up to `time`, so that signals such as a strong rise can be found in
+// them. A signal also depends on the days before it, so the history begins well before `firstDay`.
 ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time, bool withMoneyFlows) const
 {
-    const auto bars = model.days (share, std::max (0, firstDay - daysNeededByRules), tradingDayNumber (time));
-    const auto factors = priceFactors (bars);            // make prices comparable in spite of dividends
+    const int firstDayOfHistory = std::max (0, firstDay - daysNeededByRules);
+    const auto allDays = model.days (share, firstDayOfHistory, tradingDayNumber (time));
+
+    // A dividend lowers the price of a share. These factors, one a day, make the prices comparable in spite of that.
+    const auto factors = priceFactors (allDays);
     ShareHistory history;
-    history.days.reserve (bars.size());
-    for (size_t i = 0; i < bars.size(); ++i)
-        if (const auto day = dayUntil (time, share, bars[i], factors[i], withMoneyFlows))
-            history.days.push_back (*day);
+    history.days.reserve (allDays.size());
+    for (size_t i = 0; i < allDays.size(); ++i)
+        if (const auto tradedDay = dayUntil (time, share, allDays[i], factors[i], withMoneyFlows))
+            history.days.push_back (*tradedDay);
     history.prepareAverages();
     return history;
 }
 
-// Finds which of the wanted signals a share gave on each of the latest days up to a time, the newest last.
-std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t time, int days, SignalSet wanted) const
+// Finds which of the wanted signals a share gave on each of the latest days up to `time`: a set for each day, the
+// newest last. A share gives a signal on a day if it fulfils a certain rule, such as a strong rise of its price.
+std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t time, int numDays, SignalSet wanted) const
 {
+    // Trading days are numbered. Before the first one that the program knows, the number is -1.
     const auto* share = directory.findShare (code);
-    const int lastDay = tradingDayNumber (time), firstDay = lastDay - days + 1;
-    if (share == nullptr || share->isBShare() || days <= 0 || lastDay < 0)
-        return std::vector<SignalSet> (static_cast<size_t> (std::max (0, days)));
-    const auto history = historyOf (*share, firstDay, time, needFlows (wanted));
+    const int lastDay = tradingDayNumber (time), firstDay = lastDay - numDays + 1;
+
+    // Where no signals can be found, all sets are empty. B shares (traded in foreign currency) never give any.
+    if (share == nullptr || share->isBShare() || numDays <= 0 || lastDay < 0)
+        return std::vector<SignalSet> (static_cast<size_t> (std::max (0, numDays)));
+
+    // Some signals depend on the money flows: how much money large and small investors put into the share or took out.
+    const bool withMoneyFlows = needFlows (wanted);
+    const auto history = historyOf (*share, firstDay, time, withMoneyFlows);
     std::vector<SignalSet> signals;
     for (int day = firstDay; day <= lastDay; ++day)
         signals.push_back (signalsOn (day, history, wanted));
@@ -388,20 +412,25 @@ std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> 
     return signal.empty() ? std::vector (codes.begin(), codes.end()) : codesWithNewSignal (codes, signal, time, 0);
 }
 
-// Finds the days on which a share had given each of these signals at least once in the latest `withinDays` days.
-// A day is left out if this was already so on one of the `quietDays` days before it.
-std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& names,
+// Finds on which days shares would have been picked by their signals, such as a strong rise. On such a day, a share has
+// given all these signals within the latest `withinDays` days, which wasn't so on any of the `quietDays` days before.
+std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& namesOfSignals,
     int64_t firstMidnight, int64_t lastMidnight, int quietDays, int withinDays) const
 {
+    // Each signal is one bit of the set. If a name belongs to no signal, no share can have given all of them.
     SignalSet wanted = 0;
-    for (const auto& name : names)
+    for (const auto& name : namesOfSignals)
     {
         const auto signal = named (name);
         if (signal == unknownSignal)
             return {};
         wanted |= signal;
     }
-    return findPicks (codes, { wanted, firstTradingDayFrom (firstMidnight), lastMidnight + clock_times::afterHoursEnd, quietDays, withinDays });
+
+    // The last day counts until all trade is over.
+    const auto endTime = lastMidnight + clock_times::afterHoursEnd;
+    return findPicks (codes, { .wanted = wanted, .firstDay = firstTradingDayFrom (firstMidnight), .endTime = endTime,
+                               .quietDaysBefore = quietDays, .withinDays = withinDays });
 }
 
 constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a pick
@@ -427,15 +456,19 @@ static PricesSincePick pricesUntil (int lastDay, double priceOfPick, std::span<c
     return prices;
 }
 
-// How far the price of a share moved within 3, 10 and 20 trading days after it was picked, in percent.
-static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bars)
+// Shows what became of a share that the program's rules picked on some day: how far its price moved within the next 3,
+// 10 and 20 trading days, in percent.
+static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& days)
 {
-    const double priceOfPick = bars.front().lastPrice();                                 // the first bar is that of the day of the pick
-    const auto daysAfterPick = std::span (bars).subspan (1);
+    // The first of these days is the day of the pick.
+    const double priceOfPick = days.front().lastPrice();
+    const auto daysAfterPick = std::span (days).subspan (1);
     Signals::Outcome outcome;
     for (size_t period = 0; period < std::size (periodsOfOutcomes); ++period)
     {
-        const auto prices = pricesUntil (dayOfPick + periodsOfOutcomes[period], priceOfPick, daysAfterPick);     // including the price of the pick
+        // Find the highest, the lowest and the latest price of the period. The price of the pick counts, too.
+        const int lastDay = dayOfPick + periodsOfOutcomes[period];
+        const auto prices = pricesUntil (lastDay, priceOfPick, daysAfterPick);
         outcome.gain[period] = 100 * (prices.highest / priceOfPick - 1);
         outcome.amplitude[period] = 100 * (prices.highest - prices.lowest) / priceOfPick;
         outcome.change[period] = 100 * (prices.latest / priceOfPick - 1);

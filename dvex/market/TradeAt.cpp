@@ -33,14 +33,18 @@ static v1::HisQuote tradeOfDayUntil (int64_t time, const std::vector<v1::HisQuot
     return latest;
 }
 
-// Whether an article was written before, during or after trade. If prices by the minute aren't kept, its text only relies on the opening price.
-static TradeAt::State stateAt (int64_t time, int64_t latestOpenedDay, const v1::ObjInfo& about)
+// Finds out whether an article was written before, during or after the trade of its day. It tells the prices of that
+// moment, and must read the same ever after, so it may only rely on prices that stay known.
+static TradeAt::State stateAt (int64_t timeOfArticle, int64_t latestOpenedDay, const v1::ObjInfo& subject)
 {
-    if (latestOpenedDay < beijingMidnight (time))        // at `time`, trade hadn't begun on the day of the article
+    // Trade hadn't begun on the day of the article: the latest day with trade is an earlier one.
+    if (latestOpenedDay < beijingMidnight (timeOfArticle))
         return TradeAt::State::beforeOpening;
-    if (time >= latestOpenedDay + clock_times::close)
+    if (timeOfArticle >= latestOpenedDay + clock_times::close)
         return TradeAt::State::closed;
-    const bool areMinutesKept = about.type == securityTypes::share;                      // the minutes of other securities are soon deleted
+
+    // The prices of each minute stay known of a share. Of an index or a sector they don't: the opening price must do.
+    const bool areMinutesKept = subject.type == securityTypes::share;
     return areMinutesKept ? TradeAt::State::duringTrade : TradeAt::State::onlyOpeningKnown;
 }
 
@@ -55,35 +59,53 @@ static v1::HisQuote latestDayBar (const Exchange& exchange, const std::string& c
 
 static int directionOf (double change) { return change > 0 ? 1 : change < 0 ? -1 : 0; }
 
-// Finds how a security or a sector had been traded when an article about it was written.
-TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time)
+// Finds the price of a share, an index or a sector at the time of an article about it, and what had been traded on that
+// day. If trade hadn't begun yet, these are the figures of the trading day before.
+TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& subject, int64_t timeOfArticle)
 {
-    day = findLatestOpenedDay (time);
-    state = stateAt (time, day, about);
-    const auto bar = state == State::duringTrade ? tradeOfDayUntil (time, exchange.minutes (about.code, day).minutes)
-                                                 : latestDayBar (exchange, about.code, day);
-    hasTrade = beijingMidnight (bar.time) == day && bar.previousClose > 0;
+    day = findLatestOpenedDay (timeOfArticle);
+    state = stateAt (timeOfArticle, day, subject);
+
+    // During trade, only the minutes up to the article count. Otherwise, the record of the whole day is used.
+    const auto trade = state == State::duringTrade ? tradeOfDayUntil (timeOfArticle, exchange.minutes (subject.code, day).minutes)
+                                                   : latestDayBar (exchange, subject.code, day);
+
+    // If nothing was traded on this day, the record is empty or belongs to an earlier day.
+    hasTrade = beijingMidnight (trade.time) == day && trade.previousClose > 0;
     if (! hasTrade)
         return;
-    const bool isPriceOfOpening = state == State::onlyOpeningKnown;      // all else in the day's record may be newer than the article
-    setPrice (isPriceOfOpening ? bar.open : bar.close, bar.previousClose);
+
+    // If only the opening price can be relied on, all else in the record may be newer than the article.
+    const bool isPriceOfOpening = state == State::onlyOpeningKnown;
+    setPrice (isPriceOfOpening ? trade.open : trade.close, trade.previousClose);
     if (isPriceOfOpening)
         return;
-    amount = bar.amount;
-    mainForceNet = mainForceNetOf (bar);
-    limitReached = findLimitReached (bar, about);
+
+    // How much money was traded, and how much more did investors with large orders (the main force) buy than sell?
+    amount = trade.amount;
+    mainForceNet = mainForceNetOf (trade);
+
+    // The exchange limits how far the price of a share may move in a day.
+    limitReached = findLimitReached (trade, subject);
 }
 
-// Finds how the price of a security had moved in the weeks before an article about it was written.
-Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt& latestTrade)
+// Finds how the price of a share, an index or a sector had moved in the 60 trading days before an article about it was
+// written, so that the article can say, for instance, that it rose for the fifth day in a row.
+Trend::Trend (const Exchange& exchange, const v1::ObjInfo& subject, const TradeAt& latestTrade)
 {
     if (! latestTrade.hasTrade)
         return;
-    const auto finishedDays = exchange.dayBars (about.code, mostDays, latestTrade.endOfLastFinishedDay());
+
+    // Collect the last price of each day (its close).
+    const auto finishedDays = exchange.dayBars (subject.code, mostDays, latestTrade.endOfLastFinishedDay());
     findCloses (finishedDays, latestTrade);
+
+    // Count for how many days in a row the price rose or fell, and for how many it moved as far as the exchange allows.
     findStreak (latestTrade.change);
-    countDaysAtLimit (finishedDays, about, latestTrade);
-    if (! latestTrade.isDayOver())                       // the closing price and the amount of the day aren't known yet
+    countDaysAtLimit (finishedDays, subject, latestTrade);
+
+    // Until the latest day is over, its close isn't known yet, nor how much money was traded on it.
+    if (! latestTrade.isDayOver())
         return;
     compareLatestCloseWithOthers();
     compareAmountOfDay (finishedDays);
@@ -92,45 +114,66 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
 // The close before a day, found from that of the day itself: comparable with it in spite of dividends.
 static double closeBefore (const v1::HisQuote& day, double close) { return close * day.previousClose / day.close; }
 
-// Collects up to 60 closing prices. As long as a day isn't over, its latest price is the last of them. A dividend lowers the price of a share.
-// Earlier closes are lowered by as much, so that they can be compared with later ones.
-void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade)
+// Collects the last price (the close) of up to 60 days. If the newest day isn't over, its latest price stands for its
+// close. A dividend lowers the price of a share. Earlier closes are lowered by as much, so that all can be compared.
+void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& latestTrade)
 {
-    if (! trade.isDayOver())
-        closes.push_back (trade.price);
-    firstDay = trade.day;
-    double closeOfDay = trade.closeOfLastFinishedDay();
+    if (! latestTrade.isDayOver())
+        closes.push_back (latestTrade.price);
+    firstDay = latestTrade.day;
+
+    // Go back from the newest finished day. The change of each day, in which a dividend doesn't count, leads to the
+    // close before.
+    double nextClose = latestTrade.closeOfLastFinishedDay();
     for (const auto& day : finishedDays | std::views::reverse | std::views::take (mostDays - closes.size()))
     {
-        closes.push_back (closeOfDay);                   // the close of `day`
+        closes.push_back (nextClose);
         firstDay = day.time;
-        closeOfDay = closeBefore (day, closeOfDay);      // the close of the day before, with which the loop goes on
+        nextClose = closeBefore (day, nextClose);
     }
-    if (closes.size() < mostDays)                        // the close before the first day is known, too
-        closes.push_back (closeOfDay);
+
+    // So the close before the earliest day is known, too.
+    if (closes.size() < mostDays)
+        closes.push_back (nextClose);
+
+    // Put the oldest close first.
     std::ranges::reverse (closes);
 }
 
-// Counts for how many days in a row the price has risen, up to the latest of `closes`. Days of falls are counted below 0, days without change as 0.
+// Counts for how many days in a row, up to the latest one, a price has risen or fallen. After three days of rises,
+// `streak` is 3, after three days of falls -3, and after a day without change 0.
 void Trend::findStreak (double latestChange)
 {
-    const int direction = directionOf (latestChange);    // exact; earlier changes are only known from `closes`, with rounding errors
-    for (size_t day = closes.size() - 1; day > 0 && directionOf (closes[day] - closes[day - 1]) == direction; --day)
+    // This change is exact. Those between `closes`, the last prices of the days, have rounding errors.
+    const int direction = directionOf (latestChange);
+    for (size_t day = closes.size() - 1; day > 0; --day)
+    {
+        const double changeOfDay = closes[day] - closes[day - 1];
+        if (directionOf (changeOfDay) != direction)
+            break;
         streak += direction;
+    }
 }
 
-// Counts for how many days in a row a share has been at its upper price limit. Days at the lower limit are counted below 0.
-void Trend::countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& about, const TradeAt& trade)
+// Counts for how many days in a row the price of a share has moved as far as the exchange allows in a day, such as 10
+// percent. Days at the upper limit are counted above 0, days at the lower limit below 0.
+void Trend::countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& share, const TradeAt& latestTrade)
 {
-    if (trade.limitReached == 0)                         // 1: at the upper limit, -1: at the lower one
+    // 1: at the upper limit, -1: at the lower one, 0: at neither.
+    const int limit = latestTrade.limitReached;
+    if (limit == 0)
         return;
-    if (! trade.isDayOver())                             // the latest day isn't among `finishedDays` yet
-        daysAtLimit += trade.limitReached;
+
+    // As long as the latest day isn't over, it isn't among `finishedDays`, so it is counted here.
+    if (! latestTrade.isDayOver())
+        daysAtLimit += limit;
+
+    // Go back to the latest day that didn't end at this limit.
     for (const auto& day : finishedDays | std::views::reverse)
     {
-        if (findLimitReached (day, about) != trade.limitReached)
+        if (findLimitReached (day, share) != limit)
             break;
-        daysAtLimit += trade.limitReached;
+        daysAtLimit += limit;
     }
 }
 

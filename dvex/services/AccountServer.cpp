@@ -63,11 +63,15 @@ json::Value loginDetail (const Account& account)
     return json::Object { { "detail", lastSignIn > 0 ? "最近登录：" + market::timeText (lastSignIn) : "" } };
 }
 
-// What the program learns about its user. A visitor has no token.
+// What the account server tells the program about its user. The token is what the program later proves his sign-in
+// with. A visitor, who looks around without an account, has none.
 json::Value userRecord (const Library& library, const Account& account, const std::string& token)
 {
+    // A user without a phone number came through the messenger WeChat, and hasn't given one yet.
     const bool hasSignedIn = ! token.empty();
-    const bool isNew = hasSignedIn && account.phone.empty();             // a user who came by WeChat, and hasn't given a phone number yet
+    const bool isNew = hasSignedIn && account.phone.empty();
+
+    // `unionid` is his identity at WeChat, `duotou_endtime` the last day that he has paid for, `service` his adviser.
     return json::Object {
         { "username", account.username }, { "userid", account.userid }, { "phone", account.phone }, { "nickName", account.nickName },
         { "portrait", account.portrait }, { "unionid", account.unionid }, { "token", token }, { "level", account.level },
@@ -76,25 +80,34 @@ json::Value userRecord (const Library& library, const Account& account, const st
         { "login_detail", loginDetail (account) }, { "isNew", isNew } };
 }
 
-// How many announcements on his shares the user hasn't read: those that he left unread at his last look at the messages, and those since.
+// How many announcements of companies the user hasn't read. Only companies whose shares are on his watch list count.
 int countUnreadAnnouncements (Library& library, const Account& account)
 {
+    // Without this check, an empty list would stand for all companies.
     const auto watchedShares = watchListOf (library, account.userid);
     if (watchedShares.empty())
         return 0;
-    constexpr size_t first = 0, mostCounted = 60;
-    const auto latest = library.articles.latest (market::Subject::announcement, first, mostCounted, watchedShares);
+
+    // Add those that came after his last look at the announcements to those that he left unread then.
+    constexpr size_t newest = 0, mostCounted = 60;
+    const auto latest = library.articles.latest (market::Subject::announcement, newest, mostCounted, watchedShares);
     const auto isNew = [&] (const auto& article) { return article.time > account.lastLookAtAnnouncements; };
-    return account.unreadAnnouncements + static_cast<int> (std::ranges::count_if (latest.articles, isNew));
+    const auto numNew = static_cast<int> (std::ranges::count_if (latest.articles, isNew));
+    return account.unreadAnnouncements + numNew;
 }
 
-// Signs the user in on the device that sends the request. His other devices lose their sign-in, and are told so.
-json::Value signIn (Library& library, const Account& account, const Fields& fields)
+// Signs a user in on the device that sends the request. He can only be signed in on one device at a time, so any other
+// one loses its sign-in, and is told so.
+json::Value signIn (Library& library, const Account& account, const Fields& fieldsOfRequest)
 {
-    const auto device = fieldOf (fields, "deviceid");
+    const auto device = fieldOf (fieldsOfRequest, "deviceid");
     const auto token = library.accounts.signIn (account.userid, device);
-    const auto& deviceName = device;                     // the request gives no other name
+
+    // The other devices are told the name of this one. The request gives no other name than the id.
+    const auto& deviceName = device;
     announceSignIn (account.userid, device, deviceName);
+
+    // Read the account again, because it now also tells of this sign-in.
     auto signedInAccount = library.accounts.byUserId (account.userid).value_or (account);
     signedInAccount.unreadAnnouncements = countUnreadAnnouncements (library, signedInAccount);
     return userRecord (library, signedInAccount, token);
@@ -118,23 +131,28 @@ json::Value loginByCode (Library& library, const Fields& fields)
     return signIn (library, *account, fields);
 }
 
-// Signs a user in who has scanned a code with WeChat. Who does so for the first time gets an account.
+// Signs a user in who has scanned a picture with the messenger WeChat on his phone. The request has the code that he
+// got for this, which leads to his identity at WeChat. Whoever comes for the first time gets an account.
 json::Value loginByWeChat (Library& library, const Fields& fields)
 {
     const auto weChatId = library.verificationCodes.acceptWeChatCode (requiredField (fields, "wxcode"));
     if (weChatId.empty())
         throw wrongCode;
-    if (const auto account = library.accounts.find ([&] (const Account& a) { return a.unionid == weChatId; }))
+    const auto hasThisId = [&] (const Account& account) { return account.unionid == weChatId; };
+    if (const auto account = library.accounts.find (hasThisId))
         return signIn (library, *account, fields);
     return signIn (library, library.accounts.create ({ .unionid = weChatId }), fields);
 }
 
-// Lets somebody look around without an account. His name follows from his device, so that it stays the same.
+// Lets somebody look around without an account. His name is made from the id of his device, so that it stays the same.
 json::Value visit (Library& library, const Fields& fields)
 {
-    const auto name = "visitor_" + hashOf ("visitor " + requiredField (fields, "deviceid")).substr (0, 10);
+    const auto hashOfDevice = hashOf ("visitor " + requiredField (fields, "deviceid"));
+    const auto name = "visitor_" + hashOfDevice.substr (0, 10);
     const Account visitor { .userid = name, .username = name, .nickName = "游客", .level = visitorLevel };
-    return userRecord (library, visitor, "");            // without a token, as a visitor isn't signed in
+
+    // He gets no token, as he isn't signed in.
+    return userRecord (library, visitor, "");
 }
 
 json::Value logout (Library& library, const Fields& fields)
@@ -226,34 +244,42 @@ json::Value changePassword (Library& library, const Fields& fields)
     if (! AccountStore::isRightPassword (account, requiredField (fields, "old_password")))
         throw Refusal { 401, "原密码错误" };
     library.accounts.setPassword (account.userid, newPassword);
-    // A device may have two sessions, as its token is renewed now and then. Both have the time at which the user signed in on this device.
+
+    // Each session belongs to a secret token that proves a sign-in. This device may have two, as its token is renewed
+    // now and then. Both have the time of the same sign-in.
     const auto thisSession = std::ranges::find (account.sessions, hashOf (fields.at ("token")), &Session::tokenHash);
     const auto isOnOtherDevice = [&] (const Session& session) { return session.signInTime != thisSession->signInTime; };
     library.accounts.changeSessions (account.userid, [&] (auto& sessions) { std::erase_if (sessions, isOnOtherDevice); });
     return json::Object();
 }
 
-// Signs a user in to his older account, whose phone number he has just proved to be his, and removes his new account.
+// Brings a user back to his older account. He came through the messenger WeChat, got a new account, and then gave the
+// phone number of the older one, which he has just proved to be his. The new account is removed.
 json::Value returnToOlderAccount (Library& library, const Account& newAccount, const Account& olderAccount, const Fields& fields)
 {
+    // `unionid` is his identity at WeChat. From now on, it leads to the older account.
     library.accounts.change (olderAccount.userid, [&] (Account& account) { account.unionid = newAccount.unionid; });
     library.accounts.remove (newAccount.userid);
     return signIn (library, *library.accounts.byUserId (olderAccount.userid), fields);
 }
 
-// Adds a phone number to the user's account, or returns him to the account that already has this number.
+// Adds a phone number to the user's account. If he has an older account with this number, he returns to that one.
 json::Value bindPhone (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
     const auto& phone = requiredPhone (fields);
-    const auto owner = library.accounts.byPhone (phone);
-    const bool isTaken = owner && owner->userid != account.userid;
-    if (isTaken && ! account.phone.empty())              // only an account without a number can be given up for an older one
+    const auto accountWithPhone = library.accounts.byPhone (phone);
+    const bool isTaken = accountWithPhone && accountWithPhone->userid != account.userid;
+
+    // Only an account without a number can be given up for an older one.
+    if (isTaken && ! account.phone.empty())
         throw takenPhone;
+
+    // The user must know the code that was sent to this phone. This proves that the number is his.
     checkCode (library, fields, "bind");
     if (isTaken)
-        return returnToOlderAccount (library, account, *owner, fields);
-    library.accounts.change (account.userid, [&] (Account& a) { a.phone = phone; });
+        return returnToOlderAccount (library, account, *accountWithPhone, fields);
+    library.accounts.change (account.userid, [&] (Account& changedAccount) { changedAccount.phone = phone; });
     return userRecord (library, *library.accounts.byUserId (account.userid), fields.at ("token"));
 }
 

@@ -135,15 +135,19 @@ void AccountStore::loadOnce()
 
 static std::string exampleOfValidFile() { return fileText (0, { Account { .rights = { { "*", "" } }, .sessions = { Session() } } }); }
 
-// Reads the accounts from their file, unless it is missing or invalid. A file without a list of accounts is set aside.
+// Reads the accounts of all users from their file. A damaged file is set aside, which means renamed: otherwise it would
+// be lost when the accounts are saved the next time.
 void AccountStore::readAccounts()
 {
-    const auto root = runtime::readOwnJson (accountsFile, exampleOfValidFile());         // null: no file, or a value has the wrong type
+    // Null: there is no file, or it isn't built like the example and has already been set aside.
+    const auto root = runtime::readOwnJson (accountsFile, exampleOfValidFile());
     if (root.IsNull())
         return;
     lastUserId = json::number (root, "lastUserId");
+
+    // Values may be missing even in a file that is built like the example.
     const auto* list = json::member (root, "accounts");
-    if (list == nullptr)                                 // a valid file may lack some of the values
+    if (list == nullptr)
         return runtime::setAside (accountsFile);
     for (const auto& entry : list->GetArray())
         accounts.push_back (readAccount (entry));
@@ -295,7 +299,9 @@ Account AccountStore::create (Account account)
 {
     std::lock_guard lock (mutex);
     loadOnce();
-    // The time in seconds serves as the user id. So even if the file of accounts gets lost, nobody gets the id of a former user, and his watch lists.
+
+    // The time in seconds serves as the user id. So even if the file of accounts gets lost, nobody gets the id of a
+    // former user, and with it the lists of shares that he kept.
     lastUserId = std::max (lastUserId + 1, secondsNow());
     account.userid = std::to_string (lastUserId);
     if (account.username.empty())

@@ -80,16 +80,21 @@ private:
             paintCandle (static_cast<int> (i - 1) * candleDistance, closes[i - 1], closes[i]);
     }
 
-    // A candle whose price rises is red, as is usual in China.
+    // Paints a candle, which shows in a chart how a price moved in a short time. Its body reaches from the first price
+    // (`open`) to the last one (`close`), and a thin line, the wick, sticks out at both ends. A rise is red, as is
+    // usual in China.
     void paintCandle (int left, double open, double close)
     {
+        // Price 0 is at the lower edge of the picture, price 1 at the upper edge.
         const auto yOf = [] (double price) { return static_cast<int> (std::lround ((1.0 - price) * height)); };
         const int openY = yOf (open), closeY = yOf (close);
         const int top = std::min (openY, closeY), bottom = std::max (openY, closeY) + 1;
         constexpr uint32_t red = 0xe83f3f, green = 0x2fb36a;
         const auto colour = closeY <= openY ? red : green;
-        fill (left + 7, top - 12, left + 8, bottom + 12, colour);        // the wick
-        fill (left + 3, top, left + 12, bottom, colour);                 // the body
+
+        // Paint the wick, then the body.
+        fill (left + 7, top - 12, left + 8, bottom + 12, colour);
+        fill (left + 3, top, left + 12, bottom, colour);
     }
 
     void fill (int left, int top, int right, int bottom, uint32_t colour)
@@ -169,11 +174,18 @@ struct Adviser::UserScreen
 Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
-// Opens a room where a user sees the adviser's X11 display, such as ":0", or a chart if there is none. For remote control, it waits for his consent.
+// Opens a room where an adviser of customer service meets a user. In a demonstration, the user sees a screen there. For
+// remote control, the room shows nothing: the adviser only waits there until the user agrees.
 bool Adviser::openRoom (RoomPurpose purpose, const Room& room, const std::string& displayOfAdviser)
 {
-    closeRooms (purpose, room.phone);                    // the user's former room for the same purpose
+    // Close the user's former room for the same purpose.
+    closeRooms (purpose, room.phone);
+
+    // The user's program comes in by a socket in this folder, which is closed to other users of the computer.
     runtime::makeFolder (roomFolder, 0700);
+
+    // A demonstration shows the adviser's display (a screen of the window system X11, such as ":0"), or a made-up chart
+    // if none is named.
     auto server = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
                                                    .screen = openScreenForUser (purpose, displayOfAdviser) });
     if (server == nullptr)
@@ -205,19 +217,22 @@ void Adviser::closeRooms (RoomPurpose purpose, const std::string& phone)
     closedRooms.clear();
 }
 
-// Shows the adviser the screen of a user who has accepted remote control. The adviser waits in a room for each user whom he has asked.
-void Adviser::startControl (const std::string& phone, const std::string& address, const std::string& password)
+// Shows an adviser of customer service the screen of a user who has just allowed him to control his computer.
+void Adviser::startControl (const std::string& phone, const std::string& addressOfScreen, const std::string& password)
 {
-    if (! findWaitingRoom (RoomPurpose::remoteControl, phone))           // the adviser no longer waits for him
+    // The adviser waits in a room for each user whom he has asked. If there is none, he no longer waits for this user.
+    if (! findWaitingRoom (RoomPurpose::remoteControl, phone))
         return;
-    auto newScreen = std::make_shared<UserScreen> (address, password);
+    auto newScreen = std::make_shared<UserScreen> (addressOfScreen, password);
     std::unique_lock lock (mutex);
     for (const auto& room : rooms)
         if (room->isFor (RoomPurpose::remoteControl, phone))
             room->hasUserAnswered = true;
-    auto closedScreen = std::exchange (userScreen, std::move (newScreen));
-    lock.unlock();                                       // closing a screen may take a moment
-    closedScreen.reset();
+
+    // The new screen replaces the adviser's former one. Closing that may take a moment, so the lock is given up first.
+    auto formerScreen = std::exchange (userScreen, std::move (newScreen));
+    lock.unlock();
+    formerScreen.reset();
 }
 
 void Adviser::endControlRequest (const std::string& phone) { closeRooms (RoomPurpose::remoteControl, phone); }

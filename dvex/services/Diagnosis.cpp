@@ -13,15 +13,18 @@
 
 namespace service
 {
-// On how many percent of the days a share's price-to-profit ratio was lower than on the last one. Days with a loss have no ratio, and don't count.
+// Tells how dear a share is compared with its own past: on how many percent of the days its ratio of price to profit
+// was lower than on the last one. Days with a loss have no such ratio, and don't count.
 double percentOfDaysExceededByLatest (const std::vector<market::DayFigure>& ratios)
 {
-    const double lastRatio = ratios.empty() ? 0 : ratios.back().value;
-    if (! (lastRatio > 0))                               // a loss
+    // A loss is stored as a number below 0.
+    const double latestRatio = ratios.empty() ? 0 : ratios.back().value;
+    const bool hasLatestRatio = latestRatio > 0;
+    if (! hasLatestRatio)
         return dvex::unknown;
     const auto daysWithRatio = std::ranges::count_if (ratios, [] (const auto& day) { return day.value > 0; });
-    const auto lowerDays = std::ranges::count_if (ratios, [&] (const auto& day) { return day.value > 0 && day.value < lastRatio; });
-    return 100.0 * static_cast<double> (lowerDays) / static_cast<double> (daysWithRatio);
+    const auto cheaperDays = std::ranges::count_if (ratios, [&] (const auto& day) { return day.value > 0 && day.value < latestRatio; });
+    return 100.0 * static_cast<double> (cheaperDays) / static_cast<double> (daysWithRatio);
 }
 
 namespace
@@ -39,19 +42,30 @@ constexpr double profitAfterLoss = std::numeric_limits<double>::infinity();     
 struct JudgedShare
 {
     JudgedShare() = default;
+    // Collects the figures by which the program judges a share. `bars` are its prices on each day of the last three
+    // months. Those before a dividend, which lowers the price, are lowered by as much (`forward`), so that all can be
+    // compared. `figures` are those that the company has published, if any.
     JudgedShare (const Exchange& exchange, const std::string& itsCode, int64_t lastDay)
         : code (itsCode), bars (exchange.dayBars (code, threeMonths, lastDay + market::secondsPerDay, market::Adjustment::forward)),
           figures (exchange.financial (code))
     {
-        // Shares that are examples of a rare event get other prices whenever the exchange is started. The median must stay the same, without them.
+        // A share is compared with the median of its industry, which must stay the same. Shares that show a rare event
+        // don't count in it: their prices depend on the day on which the simulated exchange is started.
         countsInMedianOfIndustry = ! exchange.showsRareEvent (code);
-        hasRiskWarning = exchange.find (code)->name.find ("ST") != std::string::npos;    // The exchange puts these letters into the name.
-        constexpr int tradingDaysOfYear = 250, reportedYears = 5;
+
+        // The exchange marks a risky share by these letters in its name.
+        hasRiskWarning = exchange.find (code)->name.find ("ST") != std::string::npos;
+
+        // How dear is the share? Compare its price with the company's profit, on each day of a year.
+        constexpr int tradingDaysOfYear = 250;
         priceToProfitOfYear = exchange.figures().priceEarnings (code, tradingDaysOfYear);
         if (! priceToProfitOfYear.empty())
             priceToProfit = priceToProfitOfYear.back().value;
+
+        // Compare the price of the whole company with what it owns, less its debts (its equity or book value).
         if (figures != nullptr && ! bars.empty())
             priceToBook = marketValue() / figures->equity;
+        constexpr int reportedYears = 5;
         for (const auto& report : exchange.annualReports (code, reportedYears))
             yearsWithProfit += report.profit > 0 ? 1 : 0;
     }
@@ -122,27 +136,36 @@ double daysWithInflow (const JudgedShare& share)
     return static_cast<double> (std::ranges::count_if (bars, [] (const auto& bar) { return market::mainForceNetOf (bar) > 0; }));
 }
 
-// The average volume of the days on which the price rose, divided by that of the days on which the price fell.
+// Compares how many shares are traded (the volume) when the price rises and when it falls: the average volume of the
+// rising days of a month, divided by that of the falling days. A high result speaks for the share.
 double risingVolume (const JudgedShare& share)
 {
     struct Days { double volume = 0, count = 0; } rising, falling;
+
+    // Each bar has the price and the volume of one day. The first bar only tells the price before the month.
     const auto bars = share.latest (month + 1);
     for (size_t i = 1; i < bars.size(); ++i)
     {
-        if (bars[i].close == bars[i - 1].close)
+        const double price = bars[i].close, priceBefore = bars[i - 1].close;
+        if (price == priceBefore)
             continue;
-        auto& days = bars[i].close > bars[i - 1].close ? rising : falling;
+        auto& days = price > priceBefore ? rising : falling;
         days.volume += bars[i].volume;
         ++days.count;
     }
+
+    // Without falling or rising days there is nothing to compare: the share gets a very high or the lowest result.
     constexpr double priceNeverFell = 9.99, priceNeverRose = 0;
     if (falling.count == 0)
         return priceNeverFell;
     if (rising.count == 0)
         return priceNeverRose;
+
+    // Otherwise the result would be a division by 0.
     if (falling.volume == 0)
         return dvex::unknown;
-    return rising.volume / rising.count / (falling.volume / falling.count);
+    const double averageWhenRising = rising.volume / rising.count, averageWhenFalling = falling.volume / falling.count;
+    return averageWhenRising / averageWhenFalling;
 }
 
 // On how many days of the last two weeks the price fell by more than 1% while volume was half as high again as usual.
@@ -163,15 +186,21 @@ double heavyFalls (const JudgedShare& share)
 // Profit in percent of the book value: price to book value, divided by price to profit.
 double returnOnEquity (const JudgedShare& share) { return share.priceToBook > 0 ? 100 * share.priceToBook / share.priceToProfit : dvex::unknown; }
 
-// By how many percent the profit of a company has grown within a year. Special values stand for a loss now, and for a loss a year ago.
+// By how many percent a company's profit has grown within a year. Growth from or to a loss has no percentage. Special
+// values stand for it: `companyMakesLoss` if there is a loss now, `profitAfterLoss` if there was one a year ago.
 double profitGrowth (const JudgedShare& share)
 {
+    // The company has published no report yet.
     if (share.figures == nullptr)
         return dvex::unknown;
     const double profit = share.figures->supplement()->netProfit, growth = share.figures->profitGrowth;
-    if (! (profit > 0))
+    const bool isProfitable = profit > 0;
+    if (! isProfitable)
         return companyMakesLoss;
-    return std::isnan (growth) ? profitAfterLoss : growth;               // after a loss, there is no growth in percent
+
+    // After a loss, the company's report gives no growth.
+    const bool wasLossYearAgo = std::isnan (growth);
+    return wasLossYearAgo ? profitAfterLoss : growth;
 }
 
 double incomeGrowth (const JudgedShare& share) { return share.figures != nullptr ? share.figures->incomeGrowth : dvex::unknown; }
@@ -237,7 +266,8 @@ static_assert (std::ranges::all_of (rules, [] (const Rule& rule) { return rule.m
 
 struct Notation { double stepsInOne; int decimals; const char* ending; };
 
-// How figures of a unit are shown: rounded to steps, with so many decimals and this ending. If a step is 0.1, there are 10 steps in 1.
+// How users see the figures of this unit: rounded to steps, with so many `decimals` and this `ending`. If there are 10
+// `stepsInOne`, a step is 0.1.
 constexpr Notation notationOf (Unit unit)
 {
     switch (unit)
@@ -247,7 +277,9 @@ constexpr Notation notationOf (Unit unit)
         case Unit::times:   return { .stepsInOne = 100, .decimals = 2, .ending = "" };
         case Unit::days:    return { .stepsInOne = 1, .decimals = 0, .ending = "天" };
         case Unit::years:   return { .stepsInOne = 1, .decimals = 0, .ending = "年" };
-        case Unit::money:   return { .stepsInOne = 1e-4, .decimals = 0, .ending = "" };  // a step is ten thousand yuan
+
+        // Money is rounded to ten thousand yuan. Another function writes it, without these decimals and this ending.
+        case Unit::money:   return { .stepsInOne = 1e-4, .decimals = 0, .ending = "" };
     }
     return {};
 }
@@ -284,17 +316,23 @@ std::string describeLimits (const Rule& rule)
          + sign + limitText (rule.halfPointsFrom, rule.unit) + "得" + std::to_string (rule.mostPoints / 2) + "分";
 }
 
-// The title of a rule. Some begin with the period of the company's newest report, without its year.
+// The title under which users see a rule by which shares are judged. In some titles, `{period}` stands for the months
+// that the company's newest report covers, such as "前三季度" (the first three quarters).
 std::string titleOf (const Rule& rule, const JudgedShare& share)
 {
     const std::string title = rule.title, placeholder = "{period}", endOfYear = "年";
     if (! title.starts_with (placeholder))
         return title;
+
+    // A company without `figures` has published no report yet.
     const auto titleAfterPeriod = title.substr (placeholder.size());
     if (share.figures == nullptr)
         return titleAfterPeriod;
-    const auto period = periodText (*share.figures);     // "2026年前三季度"
-    return period.substr (period.find (endOfYear) + endOfYear.size()) + titleAfterPeriod;
+
+    // The period begins with its year, as in "2026年前三季度". The title leaves out the year.
+    const auto period = periodText (*share.figures);
+    const auto periodWithoutYear = period.substr (period.find (endOfYear) + endOfYear.size());
+    return periodWithoutYear + titleAfterPeriod;
 }
 
 int pointsFor (double figure, const Rule& rule)
@@ -336,26 +374,36 @@ int sumOfPoints (const std::vector<Mark>& marks)
     return sum;
 }
 
-// The points of the known parts, as a percentage of what these can give. A share with a risk warning never gets a high score.
+// The score of a share: how many percent of the possible points it got. Each part of the share's diagnosis, such as its
+// trend, gives points. Parts of which nothing is known don't count.
 int scoreOf (const std::array<int, numParts>& pointsOfParts, bool hasRiskWarning)
 {
+    // The caller makes sure that at least one part is known.
     const auto knownParts = std::ssize (pointsOfParts) - std::ranges::count (pointsOfParts, unknownPoints);
     int sum = 0;
     for (const int points : pointsOfParts)
         sum += points != unknownPoints ? points : 0;
-    const auto score = static_cast<int> (std::lround (100.0 * sum / static_cast<double> (knownParts * mostPointsOfPart)));
+    const auto possiblePoints = static_cast<double> (knownParts * mostPointsOfPart);
+    const auto score = static_cast<int> (std::lround (100.0 * sum / possiblePoints));
+
+    // The exchange warns of companies in trouble, as after years of losses. Their shares never get a high score.
     return hasRiskWarning ? std::min (score, highestScoreWithRiskWarning) : score;
 }
 
-// Judges a share by the rules of each part. It gets a score only if the points for the company's results are known.
+// Judges a share in several parts, such as its trend and the results of its company. Each part has rules, and each rule
+// gives a mark with points. All points together make the score.
 Diagnosis diagnose (const JudgedShare& share)
 {
     Diagnosis diagnosis { .code = share.code };
-    if (share.isTradedForMonth())                        // otherwise there are no marks, and all points are unknown
+
+    // A share that is new to the exchange gets no marks. The points of all its parts are then unknown.
+    if (share.isTradedForMonth())
         for (const auto& rule : rules)
             diagnosis.marks[rule.part].push_back (judge (share, rule));
     for (size_t part = 0; part < numParts; ++part)
         diagnosis.points[part] = sumOfPoints (diagnosis.marks[part]);
+
+    // Without a report on the company's results, the other parts aren't enough for a score.
     if (diagnosis.points[Part::results] != unknownPoints)
         diagnosis.score = scoreOf (diagnosis.points, share.hasRiskWarning);
     return diagnosis;
@@ -399,15 +447,19 @@ std::shared_ptr<const IndustryDiagnosis> Diagnoses::diagnoseWithIndustry (const 
     return industry != nullptr ? latestDiagnosis (industry->code, industry->members) : latestDiagnosis (code, { code });
 }
 
-// Diagnoses the shares of an industry. The last diagnosis is used again as long as the latest closed trading day and today's date are the same.
+// Judges all shares of an industry (the diagnosis), with the prices of the last trading day that is over. This takes a
+// while, so the result is kept and returned again until there can be new prices or reports.
 std::shared_ptr<const IndustryDiagnosis> Diagnoses::latestDiagnosis (const std::string& industryCode, const std::vector<std::string>& codes)
 {
+    // The end of a trading day brings new prices. On any new date, even without trade, companies may publish reports.
     const auto lastDay = lastClosedDay (exchange);
     const auto dates = market::dateText (lastDay) + market::dateText (exchange.now());
+
+    // Other threads that ask meanwhile wait for this result, instead of computing it a second time.
     std::lock_guard lock (mutex);
-    auto& last = industries[industryCode];
-    if (last.dates != dates)
-        last = { dates, diagnoseIndustry (exchange, codes, lastDay) };
-    return last.industry;
+    auto& kept = industries[industryCode];
+    if (kept.dates != dates)
+        kept = { dates, diagnoseIndustry (exchange, codes, lastDay) };
+    return kept.industry;
 }
 }

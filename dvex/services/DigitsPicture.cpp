@@ -22,24 +22,32 @@ constexpr std::array<std::array<uint8_t, digitHeight>, 10> shapes { {
 constexpr uint32_t paper = 0xf0f0f0, speckle = 0xa0a0a0, ink = 0x303030;
 }
 
-// A picture as a PNG file; empty if it can't be written. The pixels are 0xRRGGBB.
+// Turns a picture into the content of a PNG file. The pixels are colours (0xRRGGBB), row by row. The result is empty if
+// this fails.
 std::string pngOf (const std::vector<uint32_t>& pixels, int width, int height)
 {
     png_image image {};
     image.version = PNG_IMAGE_VERSION;
     image.width = static_cast<png_uint_32> (width);
     image.height = static_cast<png_uint_32> (height);
+
+    // In memory, the lowest byte of a pixel comes first: blue, green, red, and then its opacity, which is set here.
     image.format = PNG_FORMAT_BGRA;
+    constexpr uint32_t fullOpacity = 0xff000000;
     std::vector<uint32_t> opaquePixels (pixels);
     for (auto& pixel : opaquePixels)
-        pixel |= 0xff000000;
+        pixel |= fullOpacity;
 
+    // The first call gets no memory to write to, and only computes the size.
+    constexpr int keepColourDepth = 0, noRowGaps = 0;
+    constexpr auto noColourMap = nullptr;
     std::string png;
-    png_alloc_size_t size = 0;                           // The first call only computes the size.
-    if (! png_image_write_to_memory (&image, nullptr, &size, 0, opaquePixels.data(), 0, nullptr))
+    png_alloc_size_t size = 0;
+    if (! png_image_write_to_memory (&image, nullptr, &size, keepColourDepth, opaquePixels.data(), noRowGaps, noColourMap))
         return {};
     png.resize (size);
-    return png_image_write_to_memory (&image, png.data(), &size, 0, opaquePixels.data(), 0, nullptr) ? png : std::string();
+    const bool isWritten = png_image_write_to_memory (&image, png.data(), &size, keepColourDepth, opaquePixels.data(), noRowGaps, noColourMap);
+    return isWritten ? png : std::string();
 }
 
 // Whether a digit has ink at this point of its shape.

@@ -76,10 +76,14 @@ private:
         deliverBars (readNewestBars (exchange, asked, snapshotBars));
     }
 
-    // Sends the bars that are new or have changed. A message has each bar also with adjusted prices, but the unadjusted ones show what is new.
+    // Sends a chart those bars that are new or have changed since the last message. A bar shows the prices of a minute,
+    // a day or another period. Until this is over, each trade can change the bar.
     void sendChanges() override
     {
         const auto message = readBarsFromLastSentOn();
+
+        // A message has each bar three times, twice with prices that are adjusted for dividends. The `unadjusted` bars
+        // have the prices that were really paid, and show what is new.
         const auto firstToSend = firstNewOrChanged (message->unadjusted, lastSent);
         if (firstToSend == message->unadjusted.end())
             return;
@@ -112,14 +116,21 @@ private:
     // Whether the chart has to load all bars again. On each new day, the bar of a week, a month or a quarter gets another date.
     bool mustChartLoadAgain() const { return asked.period >= week || hasDividendChangedPrices(); }
 
-    // Reads the last bar that was sent once more, and tells whether a dividend has changed its adjusted price since.
+    // Whether a dividend has changed the prices that a chart has got so far. When a company pays a dividend, its share
+    // price drops by as much. To hide this drop, the chart can lower all earlier prices, too (`forward` adjustment).
     bool hasDividendChangedPrices() const
     {
+        // Nothing has been sent yet.
         if (lastSent.time == 0)
             return false;
-        const auto end = lastSent.time + 1;              // bars() returns the 1 latest bar before this time
-        const auto barNow = exchange.bars (upperCase (asked.code), asked.period, 1, end, market::Adjustment::forward);
+
+        // Reads the bar that was sent last once more: it is the latest one before `end`.
+        constexpr size_t oneBar = 1;
+        const auto end = lastSent.time + 1;
+        const auto barNow = exchange.bars (upperCase (asked.code), asked.period, oneBar, end, market::Adjustment::forward);
         const bool isSameBar = ! barNow.empty() && barNow.back().time == lastSent.time;
+
+        // Trades may have changed the other prices of the bar since, but its opening price changes only by a dividend.
         return isSameBar && barNow.back().open != lastSentAdjusted.open;
     }
 
@@ -140,29 +151,36 @@ private:
     v1::HisQuote lastSent, lastSentAdjusted;             // the same bar, unadjusted and adjusted to the newest price
 };
 
-// Gives the callback the newest bars before a time, and tells it whether there are earlier ones.
+// Gives a chart the newest bars before a time. A bar shows the prices of a minute, a day or another period: the `label`
+// names this period and the security. The status `complete` tells the chart that there are no earlier bars.
 static void giveBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before, const IKStock::Callback& callback)
 {
     if (! isKnown (exchange, label))
         return callback (emptyMessage (label), Status::failed);
+
+    // `endOfTime` asks for the newest bars of all. If a trade changes them while they are read, they are read again.
     const auto message = before == endOfTime ? readNewestBars (exchange, label, count) : readBars (exchange, label, count, before);
     callback ({ message }, message->hasEarlierBars ? Status::data : Status::complete);
 }
 
-// Requests the newest bars before a time. The simulated server first decides whether the request succeeds. A test can plan this outcome.
-static void requestBars (const std::string& call, const LabelExK& label, size_t count, int64_t before, const IKStock::Callback& callback)
+// Asks the simulated server for the newest bars before a time, which a chart wants to show. A bar has the prices of a
+// minute, a day or another period. The callback gets the answer later.
+static void requestBars (const std::string& callName, const LabelExK& label, size_t count, int64_t before, const IKStock::Callback& callback)
 {
     const auto library = Library::running();
     if (! library)
         return;
+
+    // When the library ends, it drops the answers that are still to come. So the exchange exists whenever this runs.
     const auto answer = [=, &exchange = library->exchange] (const Outcome& outcome)
     {
+        // The outcome isn't normal if the connection is lost, or if a test wants a failure or an empty answer.
         if (callback && outcome.kind == Outcome::Kind::normal)
             giveBars (exchange, label, count, before, callback);
-        else if (callback)                               // The request fails, or a test wants an empty answer.
+        else if (callback)
             callback (emptyMessage (label), outcome.kind == Outcome::Kind::failed ? Status::failed : Status::complete);
     };
-    library->request (call, ForLog { labelText (label), std::to_string (count), std::to_string (before) }, answer);
+    library->request (callName, ForLog { labelText (label), std::to_string (count), std::to_string (before) }, answer);
 }
 }
 

@@ -65,21 +65,29 @@ void Library::start (const std::string& settingsText)
     log ("Started");
 }
 
-// Ends the library: first all that brings it new work, then its threads. At last, it saves what it remembers.
+// Ends the library, which brings the program all market data. The order matters: first those parts end that give its
+// threads work, then the threads. What these have changed is saved last.
 void Library::finish()
 {
-    const auto library = replaceRunning (nullptr);       // from now on, new requests find no library
+    // From now on, new requests find no library.
+    const auto library = replaceRunning (nullptr);
     if (! library)
         return;
+
+    // These give the threads work: commands of testers, web requests, customer service, accounts and live data.
     library->control.reset();
     library->http.stop();
     library->adviser.leave();
     library->accounts.stop();
     library->registrations.closeAll();
+
+    // Waits for the tasks that are running, and drops the others.
     library->executor.stop();
     library->remembered.save();
     log ("Ended");
-    keepForeverIfOnOwnThread (library);                  // A thread of the library must not delete the library.
+
+    // A thread of the library must not delete the library. If this runs on such a thread, the library stays in memory.
+    keepForeverIfOnOwnThread (library);
 }
 
 Library::Library (Settings chosen)
@@ -98,13 +106,19 @@ Milliseconds Library::simulatedDelay() const
     return std::max (leastDelay, Milliseconds (std::uniform_int_distribution (settings.shortestDelay, settings.longestDelay) (random)));
 }
 
-// Simulates a request to a server, which answers after a while.
+// Simulates a request to a server. After a while, `answer` hears whether the request succeeds (the outcome), and gives
+// the program what it asked for.
 void Library::request (const std::string& name, const Arguments& arguments, std::function<void (const Outcome&)> answer, Server server)
 {
+    // Testers can list the latest calls. They can also plan that a call fails, for instance, or takes longer.
     calls.record (name, arguments);
-    const auto outcome = calls.takePlannedOutcome (name);                // a normal one, unless a test has planned another
+    const auto outcome = calls.takePlannedOutcome (name);
+
+    // Even the shortest delay leaves the caller time to go on before the answer comes.
     const auto wait = outcome.delay ? std::max (leastDelay, Milliseconds (*outcome.delay)) : simulatedDelay();
-    if (server == Server::account)                       // can be reached without a connection to the market
+
+    // The account server can be reached without a connection to the market.
+    if (server == Server::account)
         executor.postAfter (wait, [answer, outcome] { answer (outcome); });
     else if (connection.isConnected())
         answerIfStillConnected (wait, outcome, answer);
@@ -154,22 +168,32 @@ std::string AddGMonitor (std::function<void (bool)> monitor)
     return library ? library->connection.addMonitor (std::move (monitor)) : "ended";
 }
 
-// Sets who uses the market data, and tells the callback whether the market can be reached within the time for all attempts.
+// Connects the program to the simulated market in the name of a user. Later, the callback hears whether that succeeded
+// within the time for all attempts.
 void WaitForConnected (const std::string& useridOrToken, std::function<void (bool)> callback, int timeoutSeconds, int retries, bool backupNetwork)
 {
+    // There is no library before dvx_init and after dvx_fini. The callback is then never called.
     const auto library = Library::running();
-    if (! library)                                       // before dvx_init or after dvx_fini: `callback` is never called
+    if (! library)
         return;
-    library->calls.record ("WaitForConnected", { service::masked (useridOrToken), std::to_string (timeoutSeconds), std::to_string (retries),
-                                                 backupNetwork ? "backup" : "main" });       // both reach the same simulated market
+
+    // Testers can list the latest calls. Tokens are secret, and masked there. Both networks lead to the same market.
+    const std::string network = backupNetwork ? "backup" : "main";
+    library->calls.record ("WaitForConnected",
+                           { service::masked (useridOrToken), std::to_string (timeoutSeconds), std::to_string (retries), network });
+
     const std::chrono::seconds timeForAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
     const auto deadline = service::Clock::now() + timeForAllAttempts;
     if (! callback)
         callback = [] (bool) {};
+
+    // Calls may overtake each other. The number shows which is the latest one: its user counts.
     const int numberOfCall = ++library->latestCallNumber;
-    library->executor.postAfter (library->simulatedDelay(), [=, &running = *library]     // never runs after the library has ended
+
+    // This never runs after the library has ended, so `running` still exists.
+    library->executor.postAfter (library->simulatedDelay(), [=, &running = *library]
     {
-        running.accounts.setUserOfLatestCall (useridOrToken, numberOfCall);  // changes nothing if a later call has already set the user
+        running.accounts.setUserOfLatestCall (useridOrToken, numberOfCall);
         running.connection.waitUntilConnected (deadline, callback);
     });
 }
@@ -184,10 +208,17 @@ void ClearGrpc()
     }
 }
 
-// Tells the program whether the market can be reached.
+// The program calls this before the market opens, to download the day's list of securities. The simulated exchange has
+// it already: after a while, the callback only hears whether the request succeeded. The timeout is only recorded.
 void dvex::QZdata_initStex (std::function<void (bool)> callback, int timeoutSeconds)
 {
     if (const auto library = Library::running())
-        library->request ("QZdata_initStex", { std::to_string (timeoutSeconds) }, [callback = std::move (callback)] (const service::Outcome& outcome)
-                          { if (callback) callback (outcome.kind != service::Outcome::Kind::failed); });
+    {
+        auto answer = [callback = std::move (callback)] (const service::Outcome& outcome)
+        {
+            if (callback)
+                callback (outcome.kind != service::Outcome::Kind::failed);
+        };
+        library->request ("QZdata_initStex", { std::to_string (timeoutSeconds) }, std::move (answer));
+    }
 }

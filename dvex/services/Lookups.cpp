@@ -10,13 +10,16 @@ using service::Library;
 
 int32_t v1::getSizeOfKline() { return sizeof (HisQuote); }
 
-// The security that stands so many places after this one in its list, or before it if `places` is negative. After the last one comes the first.
+// Finds the security that stands so many places after this one in the exchange's list, or before it if `places` is
+// negative. So the user can step through all shares, for instance. After the last one comes the first.
 static const v1::ObjInfo* findNeighbour (const market::Exchange& exchange, const v1::ObjInfo& security, int places)
 {
     const auto& list = exchange.codesOfSameKind (security.code);
     const auto own = std::ranges::find (list, security.code);
     if (own == list.end())
         return nullptr;
+
+    // Before the first one comes the last. The remainder of a negative number is negative, and counts from the end.
     auto neighbour = (own - list.begin() + places) % std::ssize (list);
     if (neighbour < 0)
         neighbour += std::ssize (list);
@@ -87,7 +90,8 @@ v1::stBlock dvex::QZdata_getIndustryBlockWithObj (const std::string& code)
     return industry != nullptr ? *industry : v1::stBlock();
 }
 
-// The index that a security is compared with: that of its board or exchange. An index is compared with itself, a sector with Shanghai's index.
+// Finds the index with which a security is compared. An index sums up the prices of many shares: here, those of a stock
+// exchange or of one of its boards (sections). An index is compared with itself.
 std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
 {
     const auto library = Library::running();
@@ -97,12 +101,15 @@ std::string v1::QZdata_getIndexStockWithCode (const std::string& code)
     if (security->checkType (market::securityTypes::index))
         return security->code;
 
+    // The first match counts. So the special boards stand before the rest of Shanghai ("SH") and Shenzhen ("SZ").
     struct Board { std::string_view beginningOfCode, index; };
     static constexpr Board boards[] { { "SH688", "SH000688" }, { "SH", "SH000001" }, { "SZ30", "SZ399006" }, { "SZ", "SZ399001" } };
     for (const auto& board : boards)
         if (security->code.starts_with (board.beginningOfCode))
             return std::string (board.index);
-    return "SH000001";                                   // for sectors, whose codes begin with "QZ"
+
+    // The security is a sector, such as an industry, with a code that begins with "QZ". It gets Shanghai's index.
+    return "SH000001";
 }
 
 // The codes of the list that a security stands in, such as all shares of its board. Returns how many there are.

@@ -65,26 +65,31 @@ unsigned IMinStock::removeCallback (const std::string& key)
     return service::removeWatch (service::minuteInterface, service::labelOf (*this), key);
 }
 
-// Answers a request for the minutes of a past day. The answer is empty if there are none.
+// Asks the simulated server for the prices of a security in each minute of a past day. The callback gets them later, or
+// an empty message if there are none.
 void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd, Callback callback)
 {
     const auto library = service::Library::running();
     if (! library)
         return;
-    library->request ("IMinStock::getHisMin", service::ForLog { code, yyyymmdd },
-                      [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
+    auto answer = [&exchange = library->exchange, code, yyyymmdd, callback = std::move (callback)] (const service::Outcome& outcome)
     {
-        const auto time = market::parseTime (yyyymmdd);  // 0 if this is no date
+        const auto time = market::parseTime (yyyymmdd);
+        const bool isDate = time != 0;
+
+        // The outcome isn't normal if the connection is lost, or if a test wants a failure or an empty answer.
         market::MinuteDay day;
-        if (time != 0 && outcome.kind == service::Outcome::Kind::normal)             // tests may also ask for an empty answer
+        if (isDate && outcome.kind == service::Outcome::Kind::normal)
             day = exchange.minutes (code, market::beijingMidnight (time));
         const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;
         if (callback)
             callback (service::minuteMessage (day, code), hasFailed ? service::Status::failed : service::Status::data);
-    });
+    };
+    library->request ("IMinStock::getHisMin", service::ForLog { code, yyyymmdd }, std::move (answer));
 }
 
-// Answers a request for the days of which a security has minutes. They are written as 20240510.
+// Asks the simulated server for which days it has the prices of a security in each minute. The callback gets these days
+// later, written as 20240510.
 void IMinStock::tradeCalendar (const std::string& code, std::function<void (const std::string&, const std::vector<std::string>&)> callback)
 {
     const auto library = service::Library::running();
@@ -92,6 +97,7 @@ void IMinStock::tradeCalendar (const std::string& code, std::function<void (cons
         return;
     const auto answer = [&exchange = library->exchange, code, callback = std::move (callback)] (const service::Outcome& outcome)
     {
+        // The list stays empty if the connection is lost, or if a test wants a failure or an empty answer.
         std::vector<std::string> days;
         if (outcome.kind == service::Outcome::Kind::normal && exchange.find (code) != nullptr)
             for (const auto day : exchange.minuteDays (code))

@@ -43,12 +43,16 @@ Pool* Pool::find (const std::string& name)
     return found != pools().end() ? *found : nullptr;
 }
 
-// When the pool was updated last, by its timetable or by a command.
+// A pool is a list of shares that the program has picked by certain rules. Tells when it was updated last: at the
+// latest time of its schedule, or later by a command.
 int64_t Pool::updateTimeInMilliseconds (Library& library)
 {
     const auto scheduledUpdate = 1000 * lastScheduledUpdate (library.exchange.now(), schedule);
+
+    // Whenever the simulated exchange is started, there is a new Library, and its clock begins anew. A command that
+    // came before doesn't count any more.
     std::lock_guard lock (mutex);
-    const bool wasCommandForThisLibrary = libraryOfLastCommand.lock().get() == &library;  // false once the exchange was restarted, with a new Library
+    const bool wasCommandForThisLibrary = libraryOfLastCommand.lock().get() == &library;
     return wasCommandForThisLibrary ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
 }
 

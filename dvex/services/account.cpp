@@ -40,17 +40,22 @@ static void post (const std::string& nameForLog, const std::string& base, unsign
     forwardToHost (nameForLog, argumentsForLog, request, toTextCallback (std::move (callback)));
 }
 
-// What a user may do with a function. An adviser may have decided that. Otherwise the level decides whether he can use it, or only sees it listed.
+// What a user may do with a function of the program, such as an indicator. "usable" and "gifted" (he got it as a gift)
+// let him use it. With "listed", he only sees that it exists, and with "none" not even that.
 std::string rightOf (const Account& account, const FunctionRight& function)
 {
-    const auto decidedRight = account.rights.find (std::string (function.code));
-    if (decidedRight != account.rights.end())
-        return decidedRight->second;
+    // A right that was set for this very account comes first.
+    const auto rightOfAccount = account.rights.find (std::string (function.code));
+    if (rightOfAccount != account.rights.end())
+        return rightOfAccount->second;
+
+    // Otherwise the level of the account decides. Each level is a bit: `levels` has those that may use the function.
     const bool isForHisLevel = (function.levels & account.level) != 0;
     return isForHisLevel ? "usable" : "listed";
 }
 
-// The functions that a user sees in the program. Those that he can't use are disabled.
+// Lists the functions that a user sees in the program, such as indicators, as the account server sends them. Those that
+// he can't use are disabled.
 static std::string listFunctions (const Account& account)
 {
     constexpr int typeIndicator = 0, clickOpensLink = 1, boughtByUser = 1, givenByAdviser = 2;
@@ -59,10 +64,14 @@ static std::string listFunctions (const Account& account)
     {
         const auto right = rightOf (account, function);
         const bool isHidden = right == "none", isGift = right == "gifted", isDisabled = right == "listed";
-        if (! isHidden)
-            list.add (json::Object { { "code", function.code }, { "name", function.name }, { "ptype", typeIndicator },
-                                     { "pfrom", isGift ? givenByAdviser : boughtByUser }, { "disabled", isDisabled }, { "clickType", clickOpensLink },
-                                     { "link", "#addr#/function?code=" + std::string (function.code) }, { "phone", "" } });
+        if (isHidden)
+            continue;
+
+        // A user who can't use the function sees this page about it. "#addr#" stands for the program's web server.
+        const auto link = "#addr#/function?code=" + std::string (function.code);
+        list.add (json::Object { { "code", function.code }, { "name", function.name }, { "ptype", typeIndicator },
+                                 { "pfrom", isGift ? givenByAdviser : boughtByUser }, { "disabled", isDisabled }, { "clickType", clickOpensLink },
+                                 { "link", link }, { "phone", "" } });
     }
     return dataAnswer (list);
 }
@@ -74,10 +83,13 @@ static Account presentAccount (Library& library)
     throw CommandError ("Nobody is signed in");
 }
 
-// Simulates two people who scan the WeChat code to sign in: somebody new, and somebody who has an account.
+// To sign in by WeChat, a user scans a picture with his phone. This simulates two people who do so: somebody new, and
+// somebody who has an account. Each gets a code that stands for his scan.
 void offerWeChatCodes (Library& library)
 {
+    // WeChat knows each person by a `unionid`. A random one belongs to no account yet.
     library.verificationCodes.issueWeChatCode ("wechat-newcomer-" + randomText (6), "somebody new");
+
     const auto usesWeChat = [] (const Account& account) { return ! account.unionid.empty(); };
     if (const auto weChatUser = library.accounts.find (usesWeChat))
         library.verificationCodes.issueWeChatCode (weChatUser->unionid, weChatUser->username);

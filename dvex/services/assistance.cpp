@@ -28,13 +28,16 @@ void sendToUser (Feed& feed, const Account& user, const json::Object& message)
     feed.pushToSubscribers ({ phoneHash }, nodeMessage ("/" + feed.name + "/" + phoneHash, message.text()));
 }
 
-// Asks a user for remote control, or invites him to a demonstration. There he sees the display `shownDisplay`, or a chart if no display is named.
+// Customer service asks a user for remote control of his computer, or invites him to a demonstration. Both meet in a
+// virtual room. In a demonstration, the user sees the screen `shownDisplay` there, or a made-up chart if none is named.
 json::Value askUser (Library& library, RoomPurpose purpose, const Account& user, const std::string& shownDisplay)
 {
+    // The user's program needs the token to enter the room.
     const Adviser::Room room { .id = "8" + randomDigits (5), .userId = user.userid, .token = randomText (24), .phone = user.phone };
     if (! library.adviser.openRoom (purpose, room, shownDisplay))
         throw CommandError (shownDisplay.empty() ? "No room could be opened in market/rooms" : "There is no display " + shownDisplay);
 
+    // `is_accept` 0: the user hasn't answered yet. His program ignores other requests, and invitations without a time.
     json::Object message { { "room_id", room.id }, { "user_id", room.userId }, { "token", room.token } };
     if (purpose == RoomPurpose::remoteControl)
         sendToUser (controls, user, message.add ("is_accept", 0));
@@ -43,15 +46,21 @@ json::Value askUser (Library& library, RoomPurpose purpose, const Account& user,
     return json::Object { { "phone", user.phone }, { "room_id", room.id } };
 }
 
-// Tells in which room customer service waits for the user whose phone number has this hash. For remote control, the number itself is added.
+// Tells a user's program in which virtual room customer service waits for him, to control his computer or to show him
+// something. The program names the user by a hash of his phone number.
 std::string describeRoom (Library& library, RoomPurpose purpose, const std::string& phoneHash)
 {
+    // An account without a phone number is never meant, not even by the hash of an empty text.
     const auto hasThisPhone = [&] (const Account& account) { return ! account.phone.empty() && md5Of (account.phone) == phoneHash; };
     const auto user = library.accounts.find (hasThisPhone);
     const auto room = user ? library.adviser.findWaitingRoom (purpose, user->phone) : std::nullopt;
+
+    // Nobody waits for the user.
     if (! room)
         return "{}";
     json::Object description { { "user_id", room->userId }, { "room_id", room->id }, { "token", room->token } };
+
+    // Remote control is granted under the phone number itself, not under its hash.
     if (purpose == RoomPurpose::remoteControl)
         description.add ("phone", user->phone);
     return description.text();

@@ -24,13 +24,20 @@ service::Feed tradingDays { "calendar", [] (service::Library& library, const ser
 } };
 }
 
-// Subscribes the program to changes in the list of trading days, and sends it the present list after a short delay.
+// Lets the program know on which days the exchange is open. The callback gets the list of these trading days after a
+// short delay, as from a real server, and again whenever it changes.
 void calendar::subscribe (JsonCallback callback)
 {
+    // `tradingDays` is the feed that brings its subscribers the list.
     tradingDays.subscribe (service::Arguments(), std::move (callback));
     if (const auto library = service::Library::running())
-        library->executor.postAfter (library->simulatedDelay(), [&exchange = library->exchange]
-                                     { tradingDays.pushToSubscribers (service::Arguments(), tradingDaysMessage (exchange)); });
+    {
+        const auto sendPresentList = [&exchange = library->exchange]
+        {
+            tradingDays.pushToSubscribers (service::Arguments(), tradingDaysMessage (exchange));
+        };
+        library->executor.postAfter (library->simulatedDelay(), sendPresentList);
+    }
 }
 
 void calendar::unsubscribe() { tradingDays.unsubscribe ({}); }

@@ -10,20 +10,25 @@ using service::Library;
 
 json::Object writeWeight (const market::PositionWeight& weight) { return { { "modifyTime", weight.time }, { "weightScore", weight.tenths } }; }
 
-// Lists the scores of the market, and which part of one's capital is best held in shares, under the names that the program expects.
+// Lists which part of one's money is best held in shares now (the weight), and the reasons: scores of the market, which
+// are high if much speaks for shares. The program knows each entry by its name here.
 std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
 {
     const auto scores = library.positionAdvice.scores();
     const json::Object trend { { "score", scores.trend } }, fundamentals { { "score", scores.fundamentals } };
     const json::Object sentiment { { "emotionalFinalScores", scores.sentiment } };
-    // "balanceScores" and "purchaseScores" judge how much more large investors have bought than sold: in five days, and on the latest day.
+
+    // The first two judge how much more large investors have bought than sold: in five days, and on the latest day. The
+    // others judge how much is traded in Shanghai and in Shenzhen.
     const json::Object money { { "balanceScores", scores.netOfFiveDays }, { "purchaseScores", scores.netOfDay },
                                { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } };
     std::vector<std::pair<std::string, json::Value>> list {
         { "dapanzoushi", trend }, { "jibenmian", fundamentals }, { "qingxumian", sentiment }, { "zijinmian", money } };
-    const auto weightOfLatestDay = library.positionAdvice.weights (1);
-    if (! weightOfLatestDay.empty())
-        list.emplace_back ("weightScores", writeWeight (weightOfLatestDay.front()));
+
+    // weights (1) has only the weight of the latest day. There is none if too few trading days are known.
+    const auto latestWeights = library.positionAdvice.weights (1);
+    if (! latestWeights.empty())
+        list.emplace_back ("weightScores", writeWeight (latestWeights.front()));
     return list;
 }
 

@@ -65,19 +65,24 @@ template <typename Field, size_t count> const Field* findField (const Field (&fi
     return found != std::end (fields) ? found : nullptr;
 }
 
-// Reads a comparison such as "EPS > 0.5". No share fulfils a comparison that can't be read.
+// Reads a comparison by which a user searches for shares, such as "EPS > 0.5". The keyword "EPS" stands for a figure of
+// each share or its company. If the text can't be read, the result has no sign, and no share fulfils it.
 Comparison readComparison (const std::string& text)
 {
-    const auto sign = text.find_first_of ("<>=");
-    if (sign == std::string::npos)
+    const auto placeOfSign = text.find_first_of ("<>=");
+    if (placeOfSign == std::string::npos)
         return {};
-    const auto keyword = trimmed (text.substr (0, sign)), number = trimmed (text.substr (sign + 1));
+    const auto keyword = trimmed (text.substr (0, placeOfSign)), numberText = trimmed (text.substr (placeOfSign + 1));
+
+    // The keyword is in one of the two tables at most. The pointer for the other one stays null.
     Comparison comparison { .quoteField = findField (quoteFields, keyword), .companyFigure = findField (companyFigures, keyword) };
-    const auto [end, error] = std::from_chars (number.data(), number.data() + number.size(), comparison.number);
-    const bool isNumber = error == std::errc() && end == number.data() + number.size();
+
+    // Store the number. Nothing may follow it: "0.5x" isn't a number.
+    const auto [end, error] = std::from_chars (numberText.data(), numberText.data() + numberText.size(), comparison.number);
+    const bool isNumber = error == std::errc() && end == numberText.data() + numberText.size();
     const bool isKeywordKnown = comparison.quoteField != nullptr || comparison.companyFigure != nullptr;
     if (isNumber && isKeywordKnown)
-        comparison.sign = text[sign];
+        comparison.sign = text[placeOfSign];
     return comparison;
 }
 
@@ -134,15 +139,22 @@ public:
     }
 
 private:
-    // Whether a share fulfils the comparisons, such as "EPS > 0.5", and passes all tests. Without `allSatisfy`, the comparisons or one test suffice.
+    // Whether a share, given by its number in the list, fulfils the condition of a search. The condition can have
+    // comparisons, such as "EPS > 0.5 or ROE > 10", and tests: functions that each judge one figure, such as the price.
     bool accepts (size_t share)
     {
         const bool hasComparisons = ! groupsOfComparisons.empty(), hasTests = ! condition.predicates.empty();
+
+        // Without any condition, all shares are accepted.
         if (! hasComparisons && ! hasTests)
             return true;
         const auto isPassed = [&] (const auto& fieldAndTest) { return passesTest (fieldAndTest.first, fieldAndTest.second, share); };
+
+        // The share must fulfil the comparisons, if there are any, and pass all tests.
         if (condition.allSatisfy)
             return (! hasComparisons || fulfilsComparisons (share)) && std::ranges::all_of (condition.predicates, isPassed);
+
+        // Otherwise, the comparisons or a single test suffice.
         return (hasComparisons && fulfilsComparisons (share)) || std::ranges::any_of (condition.predicates, isPassed);
     }
 
@@ -161,13 +173,18 @@ private:
         return ! std::isnan (figure) && test (figure);
     }
 
-    // Reads the figure that a comparison names: one of the share's quote, or one of its company. A comparison that made no sense names neither.
+    // Reads the figure of a share that a comparison such as "EPS > 0.5" is about. It is either in the share's quote,
+    // such as the price, or in what its company has published. `share` is the share's number in the list.
     double figureOf (const Comparison& comparison, size_t share)
     {
         if (comparison.quoteField != nullptr)
             return quoteOf (*comparison.quoteField, share);
+
+        // The comparison names no known figure. `unknown` is NaN, which fulfils no comparison.
         if (comparison.companyFigure == nullptr)
             return dvex::unknown;
+
+        // Null if the company has published nothing.
         const auto* company = findCompany (share);
         return company != nullptr ? comparison.companyFigure->value (*company) : dvex::unknown;
     }
@@ -210,18 +227,24 @@ std::vector<std::string> readCodes (const rapidjson::Document& list)
 }
 }
 
-// Finds the shares among these blocks and stocks that fulfil a condition, and then gives their codes to the callback.
+// Finds the shares that fulfil a condition, among single stocks and the members of blocks, which are groups of shares.
+// The callback gets their codes later, on another thread, with the `id` by which the caller recognises his request.
 void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, Condi condition, std::vector<std::string> stocks,
                                const Callback& callback)
 {
-    const auto findCodesAsJson = [=] (Library& library)  // runs first, and returns the text that the next function gets
+    // Runs first. service::answer() passes on answers as texts, so the codes are written as JSON.
+    const auto findCodesAsJson = [=] (Library& library)
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();
     };
+
+    // Runs next, with that text.
     const service::TextCallback giveCodesToCallback = [callback, id] (const std::string& codesAsJson, dvex::getter_indicator status)
     {
         const auto codes = json::parse (codesAsJson);
+
+        // Tests can replace the answer by a damaged one. An empty text means that the request failed: `status` says so.
         const bool isDamaged = ! codesAsJson.empty() && ! codes.IsArray();
         if (callback)
             callback (id, readCodes (codes), isDamaged ? dvex::getter_indicator::failed : status);

@@ -46,20 +46,28 @@ Quotes quotesOfShares (const market::Exchange& exchange, const std::vector<std::
     return quotesByCode;
 }
 
-// Adds to the quote of a sector what its shares did on the same day. Shares that only show users an example of a rare event don't count.
+// Adds to a sector's quote on a past day what its shares did on that day: how many of them rose and fell, how much was
+// bought and sold, and which one rose most.
 void addTotalsOfShares (v1::Dyna& sectorQuote, const market::Exchange& exchange, const v1::stBlock& sector, const Quotes& shareQuotes)
 {
     const v1::Dyna* leader = nullptr;
     for (const auto& code : sector.members)
     {
         const auto& share = shareQuotes.at (code);
+
+        // A few shares of the simulated exchange are examples: their last days always show a rare event, such as a stop
+        // of trade. These days change with the day on which the exchange is started, but a sector's past mustn't.
         const bool wasTraded = share.last > 0, isExample = exchange.showsRareEvent (code);
         if (! wasTraded || isExample)
             continue;
         sectorQuote.rising += share.change > 0 ? 1 : 0;
         sectorQuote.falling += share.change < 0 ? 1 : 0;
+
+        // How many shares were sold at the price that buyers offered, and bought at the price that sellers asked.
         sectorQuote.inner += share.inner;
         sectorQuote.outer += share.outer;
+
+        // For how much money large investors bought the share, less what they sold it for.
         sectorQuote.mainForceNet += share.mainForceNet;
         if (leader == nullptr || share.changePercent > leader->changePercent)
             leader = &share;
@@ -92,11 +100,17 @@ v1::Dyna quoteOfLastDay (DayBars dayBars)
              .change3Days = gainIn (3, dayBars), .change5Days = gainIn (5, dayBars) };
 }
 
-// The bars that the quote of a sector is made from: that of the day, and those of the five days before, with which it is compared.
+// Reads the bars that a sector's quote on a past day is made from. A bar has the prices and the trade of one day. The
+// quote also tells how the sector has changed in five days, so the bars of the five days before are needed, too.
 std::vector<v1::HisQuote> barsForQuote (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day)
 {
-    constexpr size_t days = 6, daysWithHighAndLow = 1;   // the quote tells the highest and lowest price of its own day only
-    constexpr bool* noOutput = nullptr;                  // bars() could write here whether there are earlier bars
+    constexpr size_t days = 6;
+
+    // The highest and lowest price of a sector take long to find. The quote tells only those of its own day, the last.
+    constexpr size_t daysWithHighAndLow = 1;
+
+    // bars() could write here whether there are earlier bars.
+    constexpr bool* noOutput = nullptr;
     const auto endOfDay = day + market::secondsPerDay;
     return exchange.bars (sector.code, market::dayPeriod, days, endOfDay, market::Adjustment::none, noOutput, daysWithHighAndLow);
 }
@@ -128,77 +142,108 @@ double fieldOf (const v1::Dyna& quote, int fieldId)
     }
 }
 
-// The figures of a quote, under the short names by which the program knows them.
-json::Object describeQuote (const v1::ObjInfo& info, const v1::Dyna& quote)
+// Writes the quote of a share, a sector or an index on a past day as JSON, under the short keys by which the program
+// reads it.
+json::Object describeQuote (const v1::ObjInfo& security, const v1::Dyna& quote)
 {
     json::Object figures {
-        { "b", info.name }, { "f", quote.volume }, { "k", quote.last }, { "e", quote.previousClose }, { "h", quote.open }, { "i", quote.high },
+        { "b", security.name }, { "f", quote.volume }, { "k", quote.last }, { "e", quote.previousClose }, { "h", quote.open }, { "i", quote.high },
         { "j", quote.low }, { "z", quote.averagePrice }, { "g", quote.amount }, { "x", quote.change }, { "y", quote.changePercent },
         { "aa", quote.amplitude }, { "v", quote.inner }, { "w", quote.outer }, { "ac", quote.limitUp }, { "ad", quote.limitDown },
         { "ak", quote.turnover }, { "af", quote.volumeRatio }, { "ag", quote.change3Days }, { "ah", quote.change5Days },
         { "al", quote.pe }, { "am", quote.pb }, { "an", quote.circulatingValue }, { "ao", quote.totalValue } };
-    if (info.isIndex())
+
+    // isIndex() is also true of sectors. Both consist of shares: add which one rose most, and how many rose and fell.
+    if (security.isIndex())
         return figures.add ("aq", quote.leadingStock).add ("ai", quote.rising).add ("aj", quote.falling);
+
+    // The size of a share's last trade.
     return figures.add ("u", quote.lastVolume);
 }
 
-// A row of the list: the quote of a share or a sector, and figures of the company.
-json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, const v1::Dyna& quote)
+// Writes a row of a list of past quotes as JSON: the quote of a share or a sector, and figures of the share's company.
+json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& security, const v1::Dyna& quote)
 {
     json::Object companyFigures;
-    if (const auto company = exchange.financial (info.code))
+
+    // Earnings per share, and income: the latest ones, not those of the past day. Sectors have none.
+    if (const auto company = exchange.financial (security.code))
         companyFigures.add ("basicEps", company->basicEps).add ("primeOperationIncome", company->MainIncome());
-    return json::Object { { "stockCode", info.code }, { "object", describeQuote (info, quote).text() },
+
+    // Both inner objects are sent as texts. "hugeNetData" tells for how much money large investors bought, less sales.
+    return json::Object { { "stockCode", security.code }, { "object", describeQuote (security, quote).text() },
                           { "hugeNetData", static_cast<int64_t> (quote.mainForceNet) }, { "financialData", companyFigures.text() } };
 }
 
-// The quotes on a day of shares and of sectors. Those of sectors are computed from all their shares.
+// Finds the quotes that shares and sectors had on a past day, in the order of `codes`. The quote of a sector is made
+// with those of all its shares.
 std::vector<v1::Dyna> quotesOf (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
 {
+    // listShares() adds the shares of the sectors. Each share is read only once, even if it belongs to several sectors.
     const auto shareQuotes = quotesOfShares (exchange, listShares (exchange, codes), day);
     std::vector<v1::Dyna> quotes (codes.size());
+
+    // Several threads share this work.
     market::parallelFor (codes.size(), [&] (size_t i)
     {
+        // Null if this is the code of a share.
         const auto* sector = exchange.findBlock (codes[i]);
         quotes[i] = sector != nullptr ? quoteOfSector (exchange, *sector, day, shareQuotes) : shareQuotes.at (codes[i]);
+
+        // The quotes of sectors, and the empty ones of what wasn't traded, have no code yet.
         quotes[i].code = codes[i];
     });
     return quotes;
 }
 
-// The quotes of a block's members on a past day, sorted by a figure, the highest first. Only `count` rows from the row `first` on are sent.
+// Writes the quotes that the members of a block, shares or sectors, had on a past day as JSON. They are sorted by the
+// figure with number `fieldId`, the highest first. Only `count` rows are sent, from row `first` on. The top row is 0.
 std::string rowsOfDay (const Library& library, const std::string& blockId, const std::string& date, int fieldId, size_t first, size_t count)
 {
     const auto& exchange = library.exchange;
     const auto* block = exchange.findBlock (blockId);
     const auto day = findTradingDay (library, date);
+
+    // The list stays empty if there is no such block, or if there was no trade on that day.
     std::vector<v1::Dyna> quotes;
     if (block != nullptr && day != noTradingDay)
         quotes = quotesOf (exchange, block->members, day);
     const auto wasNotTraded = [] (const v1::Dyna& quote) { return quote.last <= 0; };
     std::erase_if (quotes, wasNotTraded);
     std::ranges::stable_sort (quotes, std::greater(), [fieldId] (const v1::Dyna& quote) { return fieldOf (quote, fieldId); });
+
+    // If all rows are wanted, `count` is the largest number there is. So `first + count` could overflow.
     json::Array list;
-    for (size_t i = first; i < quotes.size() && i - first < count; ++i)
-        list.add (toJson (exchange, *exchange.find (quotes[i].code), quotes[i]));
-    return json::Object { { "code", 200 }, { "object", list } }.text();
+    for (size_t row = first; row < quotes.size() && row - first < count; ++row)
+        list.add (toJson (exchange, *exchange.find (quotes[row].code), quotes[row]));
+    constexpr int success = 200;
+    return json::Object { { "code", success }, { "object", list } }.text();
 }
 }
 }
 
-// The quotes of all members of a block on a past day, sorted by the figure that has the number `fieldId`, such as the price.
+// Gives the callback the quotes that all members of a block had on a past day, such as "2024-05-10". A block is a group
+// of shares or of sectors. The quotes are sorted by the figure with the number `fieldId`, such as the price.
 void hisdyna::getDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback)
 {
-    constexpr size_t allRows = SIZE_MAX;
+    constexpr size_t firstRow = 0, allRows = SIZE_MAX;
+
+    // The answer is computed later, on another thread.
     service::answer ("hisdyna::getDynaWithBlockId", service::ForLog { blockId, date, std::to_string (fieldId) }, std::move (callback),
-                     [=] (service::Library& library) { return service::rowsOfDay (library, blockId, date, fieldId, 0, allRows); });
+                     [=] (service::Library& library) { return service::rowsOfDay (library, blockId, date, fieldId, firstRow, allRows); });
 }
 
-// Quotes of a block's members on a past day, sorted by the figure with the number `fieldId`: `count` rows from row `first` on. The top row is 1.
+// Gives the callback the quotes that shares had on a past day, such as "2024-05-10". They are the members of a block,
+// sorted by the figure with the number `fieldId`, such as the price. Only `count` rows are sent, from row `first` on.
 void hisdyna::getStockDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback,
                                        unsigned first, unsigned count)
 {
-    service::answer ("hisdyna::getStockDynaWithBlockId", service::ForLog { blockId, date, std::to_string (fieldId), std::to_string (first),
-                                                                           std::to_string (count) }, std::move (callback),
-                     [=] (auto& library) { return service::rowsOfDay (library, blockId, date, fieldId, std::max (1u, first) - 1, count); });
+    const service::ForLog argumentsForLog { blockId, date, std::to_string (fieldId), std::to_string (first), std::to_string (count) };
+
+    // For the caller, the top row is 1. For rowsOfDay(), it is 0.
+    const unsigned firstRow = std::max (1u, first) - 1;
+
+    // The answer is computed later, on another thread.
+    service::answer ("hisdyna::getStockDynaWithBlockId", argumentsForLog, std::move (callback),
+                     [=] (auto& library) { return service::rowsOfDay (library, blockId, date, fieldId, firstRow, count); });
 }

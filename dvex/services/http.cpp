@@ -28,15 +28,25 @@ static void answerWithContent (const runtime::HttpAnswer& received, const TextCa
     answer (hasSucceeded ? received.body : "", hasSucceeded ? Status::data : Status::failed);
 }
 
-// Sends a request to a web server, or answers it as a test has planned. A request without an address fails.
+// Sends a request to a real web server, and gives its answer to the callback. A test of the program can plan another
+// outcome, such as a failure: then nothing is sent.
 void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback)
 {
+    // Null before the library is started, and after its end. The callback is never called then.
     const auto library = Library::running();
     if (! library)
         return;
+
+    // Testers can list the latest calls.
     library->calls.record (call, arguments);
-    const auto outcome = library->calls.takePlannedOutcome (call);       // a normal one without a text, unless a test has planned another
+
+    // A normal one, unless a test has planned another.
+    const auto outcome = library->calls.takePlannedOutcome (call);
+
+    // `answer` calls the callback a little later, and on another thread, so that this function returns first.
     const auto answer = delayed (std::move (callback), library->executor, outcome.delay.value_or (0));
+
+    // If the address wasn't valid, it is empty here. A test can plan a failure, or a text that is given as the answer.
     if (request.url.empty() || outcome.kind == Outcome::Kind::failed)
         answer (outcome.text, Status::failed);
     else if (outcome.kind != Outcome::Kind::normal)
@@ -60,23 +70,30 @@ static std::optional<std::string> readWebFile (const std::string& host, const st
     return runtime::readFile (file + ending, mostBytes);
 }
 
-// Replaces references such as <script src="/common.js"></script> by the files. Here, `beforeName` is <script src="/ and `afterName` is "></script>.
+// Puts shared scripts or styles into a web page itself, in place of the references to their files. In the reference
+// <script src="/common.js"></script>, `beforeName` is <script src="/ and `afterName` is "></script>. The file's content
+// is put into a new `element` of the page, here "script".
 static void insertSharedFiles (std::string& page, const std::string& beforeName, const std::string& afterName, const std::string& element)
 {
-    auto reference = page.find (beforeName);
-    while (reference != std::string::npos)
+    auto startOfReference = page.find (beforeName);
+    while (startOfReference != std::string::npos)
     {
-        const auto startOfName = reference + beforeName.size(), endOfName = page.find (afterName, startOfName);
+        const auto startOfName = startOfReference + beforeName.size(), endOfName = page.find (afterName, startOfName);
         if (endOfName == std::string::npos)
             return;
+
+        // If there is no such file, the reference stays, and the search goes on behind its beginning.
         auto searchFrom = startOfName;
         if (const auto file = readWebFile ("shared", { page.substr (startOfName, endOfName - startOfName) }))
         {
             const auto content = "<" + element + ">" + *file + "</" + element + ">";
-            page.replace (reference, endOfName + afterName.size() - reference, content);
-            searchFrom = reference + content.size();
+            const auto endOfReference = endOfName + afterName.size();
+            page.replace (startOfReference, endOfReference - startOfReference, content);
+
+            // The inserted text itself isn't searched.
+            searchFrom = startOfReference + content.size();
         }
-        reference = page.find (beforeName, searchFrom);
+        startOfReference = page.find (beforeName, searchFrom);
     }
 }
 
@@ -141,30 +158,48 @@ static std::string findWebContent (const std::string& host, const std::string& a
     return std::move (*content);
 }
 
-// What a simulated website answers: digits to type as a proof that the user is no program, the address of a film, the figures of a page, or a file.
+// Answers a request to a simulated website. `address` is what follows the name of the host, such as "/invest?kind=hot".
 static std::string answerGet (Library& library, const std::string& host, const std::string& address)
 {
     const auto path = runtime::withoutQuery (address);
+
+    // What follows the question mark: the field "kind" with the value "hot".
     const auto fields = runtime::formFields (runtime::queryOf (address));
+
+    // A picture of digits. Who wants many codes by text message has to type them, to prove that he is no program.
     if (path == "/captcha")
         return digitsPicture (library.verificationCodes.issuePictureCode (runtime::fieldOf (fields, "phone")));
+
+    // The address of a lesson's recording. All lessons have the same film.
     if (path == "/api/getVideo")
         return json::Object { { "data", json::Array().add (json::Object { { "url", "https://" + host + "/films/lesson.webm" } }) } }.text();
-    constexpr std::string_view figures = "/figures/";
-    if (path.starts_with (figures))
-        return answerFigures (library, path.substr (figures.size()), fields);
+
+    // Figures that a web page shows. It asks for them by a name, which follows this beginning.
+    constexpr std::string_view beginningForFigures = "/figures/";
+    if (path.starts_with (beginningForFigures))
+        return answerFigures (library, path.substr (beginningForFigures.size()), fields);
+
+    // A web page or another file. Some pages have several kinds, each with a file of its own.
     return findWebContent (host, path, runtime::fieldOf (fields, "kind"));
 }
 }
 
-// Fetches what a simulated or a real website has under an address.
+// Fetches what a website has under an address, and gives it to the callback. Websites whose names end in ".test" are
+// simulated: this library answers in their place. `base` is the beginning of the address, such as "https://a.test".
 void dvex::QZdata_get (const std::string& base, unsigned port, const std::string& path, JsonCallback callback)
 {
     const std::string name = "dvex::QZdata_get";
-    const service::Arguments arguments { base, runtime::withoutQuery (path) };              // The query may hold secrets.
+
+    // Testers can list these. The query, which follows a question mark, may hold secrets, so it is left out.
+    const service::Arguments argumentsForLog { base, runtime::withoutQuery (path) };
     const auto simulate = [=] (service::Library& library) { return service::answerGet (library, runtime::hostOf (base), path); };
-    constexpr auto serverWithoutMarket = service::Library::Server::account;                 // can be reached without a connection to the market
-    if (path.starts_with ('/') && service::isSimulatedHost (base))       // forwardToHost() answers a path without "/" with a failure.
-        return service::answer (name, arguments, std::move (callback), simulate, serverWithoutMarket);
-    service::forwardToHost (name, arguments, { .url = runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
+
+    // Websites can be reached even while the connection to the market is lost.
+    constexpr auto serverWithoutMarket = service::Library::Server::account;
+
+    // A path without "/" isn't valid, not even for a simulated website: forwardToHost() answers it with a failure.
+    if (path.starts_with ('/') && service::isSimulatedHost (base))
+        return service::answer (name, argumentsForLog, std::move (callback), simulate, serverWithoutMarket);
+    service::forwardToHost (name, argumentsForLog, { .url = runtime::httpAddress (base, port, path) },
+                            service::toTextCallback (std::move (callback)));
 }

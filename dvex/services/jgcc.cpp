@@ -37,17 +37,23 @@ double sizeOfHolding (uint64_t seed, int quarter)
     return least + lastingPart + changingPart;
 }
 
-// Makes up which fraction of a company's shares one kind of institution holds at the end of a quarter.
+// Makes up how much of a company one kind of institution, such as insurers, holds at the end of a quarter: a fraction
+// of the shares that can be traded. `kind` is the number of a row in the table `kinds`.
 double heldFraction (Library& library, const std::string& code, size_t kind, int quarter)
 {
-    constexpr uint64_t seedOfHoldings = 0x6a63;
     const auto& institution = kinds[kind];
+
+    // Random numbers follow from a seed: the same seed always gives the same ones. This constant is for holdings alone.
+    constexpr uint64_t seedOfHoldings = 0x6a63;
     const auto seed = market::randomBits (market::hashText (code), library.settings.market.seed, seedOfHoldings + kind);
+
+    // The seed doesn't depend on the quarter. So who holds a share keeps it, and only the size of the holding changes.
     const bool isHeld = market::randomFraction (seed) < institution.likelihood && library.exchange.wasListed (code, lastSecondOf (quarter));
     return isHeld ? institution.largestFraction * sizeOfHolding (seed, quarter) : 0;
 }
 
-// Lists the shares that one kind of institution held at the end of the latest published quarter.
+// Lists the shares that one kind of institution, such as insurers, held at the end of a quarter: the latest one whose
+// holdings were published by `time`. They are published a month after its end.
 PoolItems holdings (Library& library, int64_t time, size_t kind)
 {
     const int quarter = publishedQuarter (time), quarterBefore = quarter - 1;
@@ -57,12 +63,17 @@ PoolItems holdings (Library& library, int64_t time, size_t kind)
         const double fraction = heldFraction (library, code, kind, quarter);
         if (fraction == 0)
             continue;
+
+        // Null if the company has published no figures yet.
         const auto company = library.exchange.financial (code);
         const double tradableShares = library.exchange.circulatingSharesOn (code, time);
         if (company == nullptr || tradableShares <= 0)
             continue;
+
+        // Both quarters are computed with the present number of tradable shares. `addedShares` is below 0 after sales.
         const double heldShares = std::floor (fraction * tradableShares);
-        const double addedShares = heldShares - std::floor (heldFraction (library, code, kind, quarterBefore) * tradableShares);
+        const double heldSharesBefore = std::floor (heldFraction (library, code, kind, quarterBefore) * tradableShares);
+        const double addedShares = heldShares - heldSharesBefore;
         items.push_back ({ code, json::Object { { "marketCode", code }, { "totalShares", company->totalShares }, { "endHeldNum", heldShares },
                                                 { "heldRatio", toPercent (fraction) }, { "inorderNum", addedShares } } });
     }
@@ -83,19 +94,25 @@ double northboundPercent (const std::vector<market::DayHolding>& days, int quart
 }
 }
 
-// Who holds a share at the end of the latest published quarter: kinds of institutions, and investors who buy it through Hong Kong.
+// Finds who held a share at the end of the latest quarter for which this is published: kinds of institutions, such as
+// insurers, and investors who buy through Hong Kong. Each has its percentage of the tradable shares, and by how much
+// this has changed since the quarter before.
 Holders holdersOf (Library& library, const std::string& code)
 {
+    // Quarters are numbered through all years. The result has the year, and the number within it: 1 to 4.
     const int quarter = latestQuarter (library), quarterBefore = quarter - 1;
     Holders holders { .year = market::yearOf (lastSecondOf (quarter)), .quarter = numberInYear (quarter), .list = {} };
     for (size_t kind = 0; kind < std::size (kinds); ++kind)
     {
+        // Fractions: 0.05 stands for 5%.
         const double held = heldFraction (library, code, kind, quarter), heldBefore = heldFraction (library, code, kind, quarterBefore);
         if (held > 0)
             holders.list.push_back ({ .name = kinds[kind].name, .percent = 100 * held, .change = 100 * (held - heldBefore) });
     }
-    const auto heldThroughHongKong = library.exchange.figures().northbound (code);
-    const double percent = northboundPercent (heldThroughHongKong, quarter), percentBefore = northboundPercent (heldThroughHongKong, quarterBefore);
+
+    // Those who buy through Hong Kong are called "northbound". What they hold is known for each day, not by quarter.
+    const auto northboundDays = library.exchange.figures().northbound (code);
+    const double percent = northboundPercent (northboundDays, quarter), percentBefore = northboundPercent (northboundDays, quarterBefore);
     if (percent > 0)
         holders.list.push_back ({ .name = "北向资金", .percent = percent, .change = percent - percentBefore });
     return holders;
@@ -104,12 +121,18 @@ Holders holdersOf (Library& library, const std::string& code)
 
 using namespace service;
 
-// 机构持仓 (jgcc), holdings of institutions: lists the shares that one kind of institution holds, and that gave a signal lately.
+// Lists the shares that one kind of institution, such as insurers, holds: "jgcc" stands for 机构持仓, their holdings. If
+// a signal is named, only shares that gave it lately are listed. A share does so when its prices and trade fit a rule.
 void jgcc::getResult (PositionType type, const std::string& urlEncodedSignal, JsonCallback callback)
 {
     const auto kind = static_cast<size_t> (type);
-    answer ("jgcc::getResult", ForLog { std::to_string (kind), runtime::decoded (urlEncodedSignal) }, std::move (callback),
-            [=] (Library& library) { return kind < pools.size() ? pools[kind].itemsAsJson (library, urlEncodedSignal) : refusal (404, "没有这个榜单"); });
+
+    // The answer is computed later, on another thread.
+    answer ("jgcc::getResult", ForLog { std::to_string (kind), runtime::decoded (urlEncodedSignal) }, std::move (callback), [=] (Library& library)
+    {
+        // Each kind of institution has a "pool", its list of shares. The refusal says that there is no such list.
+        return kind < pools.size() ? pools[kind].itemsAsJson (library, urlEncodedSignal) : refusal (404, "没有这个榜单");
+    });
 }
 
 void jgcc::subscribeUpdate (JsonCallback callback) { updates.subscribe (std::move (callback)); }

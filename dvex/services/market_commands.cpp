@@ -28,9 +28,11 @@ static json::Object countSubscriptions (Library& library)
     return subscriptions;
 }
 
-// Tells the time on the exchange, whether it is connected, who is signed in, what the program has subscribed to, and its latest calls.
+// Answers the command "status" of dvexctl, by which testers look into the simulated exchange: what time it is there,
+// whether the program is connected, who is signed in, which live data the program gets, and what it called lately.
 static json::Value status (Library& library, const Arguments&)
 {
+    // Calls have the time of this computer. The clock of the exchange can show another one.
     json::Array calls;
     for (const auto& call : library.calls.latest())
         calls.add (json::Object { { "time", market::timeText (call.time) }, { "call", call.name }, { "arguments", json::Array (call.arguments) } });
@@ -85,6 +87,8 @@ static json::Object describeFlows (const v1::FundFlow& flows)
              { "medium", flows.medium.net() }, { "small", flows.small.net() } };
 }
 
+// Tells what the simulated exchange knows of a share, a sector or an index at present. Testers see this when they give
+// the command "show" to dvexctl.
 static json::Value describeSecurity (Library& library, const v1::ObjInfo& security)
 {
     const auto& exchange = library.exchange;
@@ -92,15 +96,21 @@ static json::Value describeSecurity (Library& library, const v1::ObjInfo& securi
     json::Array sectors;
     for (const auto* sector : exchange.sectorsOf (security.code))
         sectors.add (json::Object { { "code", sector->code }, { "name", sector->name } });
+
+    // Bids are offers to buy, asks are offers to sell. Flows are purchases less sales, by the size of the orders.
     json::Object result { { "code", security.code }, { "name", security.name }, { "quote", describeQuote (present.quote) },
                           { "bids", describeOrders (present.orders.bid, present.orders.bidVolume) },
                           { "asks", describeOrders (present.orders.ask, present.orders.askVolume) },
                           { "flows", describeFlows (present.flows) }, { "blocks", sectors } };
+
+    // Only a share has a company, and the company may have published nothing yet.
     if (const auto company = exchange.financial (security.code))
         result.add ("figures", describeCompany (*company));
-    if (const auto* group = exchange.findBlock (security.code))          // a sector, or an index whose members are known
+
+    // The members of a sector, or of an index if they are known. isIndex() is true of both, so all others are shares.
+    if (const auto* group = exchange.findBlock (security.code))
         result.add ("members", json::Array (group->members));
-    else if (! security.isIndex())                       // a share
+    else if (! security.isIndex())
         addSignalsAndBuyers (result, library, security.code);
     return result;
 }
@@ -116,18 +126,24 @@ static json::Value show (Library& library, const Arguments& words)
     throw CommandError ("Nobody knows " + words[0]);
 }
 
-// Ends subscriptions as a server does. "end all" ends all, "end IKStock" those of an interface, "end IKStock SH600000" only those with this subject.
+// Ends the program's subscriptions to live data as a server does, to test how the program copes. "end all" ends all of
+// them, "end IKStock" those of one interface, and "end IKStock SH600000" only those on this subject, here a share.
 static json::Value end (Library& library, const Arguments& words)
 {
+    // `words` are those after "end", at least one. Without a subject, all subjects are meant.
     const auto& wantedInterface = words[0];
     const auto wantedSubject = runtime::joined ({ words.begin() + 1, words.end() }, " ");
     int count = 0;
     for (const auto& registration : library.registrations.all())
     {
         const auto &interfaceName = registration->interfaceName, &subject = registration->label;
+
+        // The beginning suffices: "ztzb" also means "ztzb::list", and "SH600000" also "SH600000 5", a chart of it.
         const bool hasInterface = wantedInterface == "all" || interfaceName == wantedInterface || interfaceName.starts_with (wantedInterface + "::");
         const bool hasSubject = wantedSubject.empty() || subject == wantedSubject || subject.starts_with (wantedSubject + " ");
-        const bool isSubscription = interfaceName != "monitor";   // A monitor tells the program whether it is connected.
+
+        // A monitor gets no data: it tells the program whether it is connected.
+        const bool isSubscription = interfaceName != "monitor";
         if (hasInterface && hasSubject && isSubscription && ! registration->ended)
         {
             registration->end();

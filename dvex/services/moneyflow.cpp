@@ -15,21 +15,27 @@ using service::ForLog, service::Library, market::MarginFigures;
 struct Figure { std::string_view name; double value; };
 struct Row { std::string code; std::vector<Figure> figures; };
 
-// Sorts the rows of a ranking by one of their figures. Rows with equal figures are sorted by their codes.
+// Sorts the rows of a ranking by one of their figures. Each row is a share or a sector. Rows with equal figures are
+// sorted by their codes.
 void sortBy (std::vector<Row>& rows, const std::string& figureName, bool descending)
 {
     if (rows.empty())
         return;
+
+    // All rows have the same figures in the same order, so the first row tells where to find this one.
     const auto& figures = rows.front().figures;
     const auto found = std::ranges::find (figures, figureName, &Figure::name);
     if (found == figures.end())
         throw std::runtime_error ("no figure is called " + figureName);
     const auto column = static_cast<size_t> (found - figures.begin());
 
+    // The row with the smallest of these numbers comes first.
     const auto sortingNumber = [&] (const Row& row)
     {
         const double figure = row.figures[column].value;
-        if (std::isnan (figure))                         // unknown figures come last, in either direction
+
+        // Unknown figures come last, in either direction.
+        if (std::isnan (figure))
             return std::numeric_limits<double>::infinity();
         return descending ? -figure : figure;
     };
@@ -47,16 +53,26 @@ json::Value withFigures (json::Object record, const Row& row)
 // How many percent of the whole a part is, to two decimals.
 double percentOf (double part, double whole) { return whole > 0 ? std::round (10000 * part / whole) / 100 : 0; }
 
-// The margin trading of a share or sector. "marginTradingSell" stands for purchases on credit. `amount` and `volume` are those of all trade.
+// Makes the row of a share or sector in a ranking by margin trading: trade with borrowed money or borrowed shares. The
+// program knows the figures by these names, in which "marginTradingSell" stands for purchases.
 Row marginRow (const std::string& code, const MarginFigures& margin)
 {
-    return { code, { { "marginTradingBalance", margin.balance }, { "marginTradingSellAmt", margin.bought }, { "marginTradingPayAmt", margin.repaid },
-                     { "netMarginTradingSellAmt", margin.net() }, { "marginTradingSellAmtRatio", percentOf (margin.net(), margin.amount) },
-                     { "netMarginTradingSellAmt5", margin.net5Days }, { "netMarginTradingSellAmt10", margin.net10Days },
-                     { "netMarginTradingSellAmt20", margin.net20Days }, { "netMarginTradingSellAmt30", margin.net30Days },
-                     { "shortSellingAmtBalance", margin.shortBalance }, { "shortSellingSellVol", margin.sold },
-                     { "shortSellingPaymentVol", margin.covered }, { "netShortSellingSellVol", margin.netSold() },
-                     { "shortSellingSellVolRatio", percentOf (margin.netSold(), margin.volume) } } };
+    return { code, {
+        // Borrowed money: what investors owe, what they borrowed and repaid on the last day, and the difference.
+        { "marginTradingBalance", margin.balance }, { "marginTradingSellAmt", margin.bought }, { "marginTradingPayAmt", margin.repaid },
+        { "netMarginTradingSellAmt", margin.net() },
+
+        // This difference in percent of all trade, not only of that with borrowed money.
+        { "marginTradingSellAmtRatio", percentOf (margin.net(), margin.amount) },
+
+        // The same difference over some days.
+        { "netMarginTradingSellAmt5", margin.net5Days }, { "netMarginTradingSellAmt10", margin.net10Days },
+        { "netMarginTradingSellAmt20", margin.net20Days }, { "netMarginTradingSellAmt30", margin.net30Days },
+
+        // Borrowed shares: the value of those that investors owe, and how many they sold and gave back on the last day.
+        { "shortSellingAmtBalance", margin.shortBalance }, { "shortSellingSellVol", margin.sold },
+        { "shortSellingPaymentVol", margin.covered }, { "netShortSellingSellVol", margin.netSold() },
+        { "shortSellingSellVolRatio", percentOf (margin.netSold(), margin.volume) } } };
 }
 
 // The latest margin trading of shares and sectors. It is computed only once for each share.
@@ -131,12 +147,15 @@ std::vector<Row> northboundRows (const market::Exchange& exchange)
 }
 }
 
-// How much more money large investors paid for each share or sector between two days than they got by selling.
+// Tells for how much money large investors bought each share or sector, less what they sold it for, from one day to
+// another. Both days are included.
 void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end, SecType type, JsonCallback callback)
 {
+    // The answer is computed later, on another thread.
     service::answer ("dvex::QZdata_getFundFlow", ForLog { start, end, std::to_string (static_cast<int> (type)) },
                      std::move (callback), [=] (Library& library)
     {
+        // 0 stands for a text that is no day. The exception lets the request fail.
         const auto firstDay = market::parseTime (start), lastDay = market::parseTime (end);
         if (firstDay == 0 || lastDay == 0)
             throw std::runtime_error ("days are given as 20240510");
@@ -150,18 +169,26 @@ void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end,
     });
 }
 
-// Ranks the shares of a sector by a figure of margin trading. If no sector is named, it ranks the members of a list.
-void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& sector, const std::string& key, bool descending, JsonCallback callback)
+// Ranks shares or sectors by a figure of margin trading, which is trade with borrowed money or borrowed shares. If
+// `sector` is given, its shares are ranked, otherwise the members of the list.
+void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& sector, const std::string& figureName, bool descending,
+                               JsonCallback callback)
 {
     const std::string direction = descending ? "descending" : "ascending";
-    service::answer ("dvex::QZdata_getMTSSRank", ForLog { listId, sector, key, direction }, std::move (callback), [=] (Library& library)
+
+    // The answer is computed later, on another thread.
+    service::answer ("dvex::QZdata_getMTSSRank", ForLog { listId, sector, figureName, direction }, std::move (callback), [=] (Library& library)
     {
         const auto& exchange = library.exchange;
-        const auto* ranked = sector.empty() ? exchange.findBlock (listId) : findSector (exchange, sector);
-        if (ranked == nullptr)
+        const auto* group = sector.empty() ? exchange.findBlock (listId) : findSector (exchange, sector);
+
+        // The exception lets the request fail.
+        if (group == nullptr)
             throw std::runtime_error ("there is no such list");
-        auto rows = marginRows (exchange, ranked->members);
-        sortBy (rows, key, descending);
+
+        // Members without margin trading get no row.
+        auto rows = marginRows (exchange, group->members);
+        sortBy (rows, figureName, descending);
 
         json::Array data;
         for (const auto& row : rows)

@@ -16,17 +16,22 @@ static std::vector<int64_t> daysOfChart (const market::Exchange& exchange, const
     return days;
 }
 
-// The news that the chart of a security marks, by the marked day in milliseconds. News of a weekend belong to the next day with trade.
+// Finds the news that is marked in the chart of a security, by the day at which the mark stands. The chart only has
+// days with trade, so news of a weekend is marked on the next of them.
 static v1::NewsOfDays newsByDay (const service::Library& library, const std::string& code)
 {
-    constexpr uint64_t millisecondsPerSecond = 1000;
     const auto days = daysOfChart (library.exchange, code);
     v1::NewsOfDays news;
     for (const auto& article : library.articles.ofSecurity (code))
     {
         const auto dayOfArticle = market::beijingMidnight (article.time);
+
+        // The first day in the chart from the article on. If the article is newer than all of them, there is none.
         const auto markedDay = std::ranges::lower_bound (days, dayOfArticle);
         const bool isInChart = dayOfArticle >= days.front() && markedDay != days.end();
+
+        // The result has its days in milliseconds, unlike all other times here.
+        constexpr uint64_t millisecondsPerSecond = 1000;
         if (isInChart)
             news[static_cast<uint64_t> (*markedDay) * millisecondsPerSecond].emplace_back (article.title, article.link);
     }
@@ -47,14 +52,23 @@ void v1::QZdata_getNews (const std::string& code, NewsCallback callback)
 
 namespace service
 {
-// A row of the program's lists of announcements and research papers. The "link" opens a web page that shows the text.
+// Describes an article for one of two lists in the program: announcements of companies ("公司公告"), and research papers,
+// in which analysts judge a company ("个股研报").
 static json::Value recordOf (const market::Article& article)
 {
     const bool isPaper = article.subject == market::Subject::research;
-    const std::string webPage = isPaper ? "info_3.0" : "info_gg_3.0";
-    return json::Object { { "id", article.id }, { "secCode", article.code }, { "secName", isPaper ? "" : article.name },
+
+    // The program opens an announcement by its "link". A paper opens on another page, which gets its "content".
+    const std::string pageName = isPaper ? "info_3.0" : "info_gg_3.0";
+    const std::string webPage = "http://news.tarnwick.test/soft_news/" + pageName + ".html?url=" + article.link;
+
+    // The list of papers writes "secName" before each title. These titles already begin with the name of the company.
+    const std::string companyBeforeTitle = isPaper ? "" : article.name;
+
+    // No article has an abstract ("abs").
+    return json::Object { { "id", article.id }, { "secCode", article.code }, { "secName", companyBeforeTitle },
                           { "title", article.title }, { "date", market::timeText (article.time) }, { "sources", article.source },
-                          { "link", "http://news.tarnwick.test/soft_news/" + webPage + ".html?url=" + article.link }, { "abs", "" },
+                          { "link", webPage }, { "abs", "" },
                           { "researcherName", article.author }, { "researchOrgShortName", isPaper ? article.source : "" },
                           { "classiName", isPaper ? "个股研报" : "公司公告" }, { "content", isPaper ? article.link : "" } };
 }
@@ -74,11 +88,14 @@ static std::string writePage (const market::Articles& articles, market::Subject 
     return json::Object { { "state", true }, { "data", data } }.text();
 }
 
-// Answers a request for announcements or research papers on some shares. With the answer, the callback also gets the codes of these shares.
+// Answers a request of the program for one page of a list: announcements of companies, or research papers on them, the
+// newest first. `codes` says which companies; if it is empty, all of them count.
 static void answerList (const std::string& call, market::Subject subject, const std::vector<std::string>& codes, int page,
                         CodesCallback callback, int pageSize)
 {
     const Arguments argumentsForLog { runtime::joined (codes, ","), std::to_string (page), std::to_string (pageSize) };
+
+    // The page is written later, on another thread. With it, the callback gets `codes` back, which tell what was asked.
     answer (call, argumentsForLog, toTextCallback (std::move (callback), codes),
             [=] (Library& library) { return writePage (library.articles, subject, codes, page, pageSize); });
 }

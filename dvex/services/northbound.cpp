@@ -17,14 +17,19 @@ Minutes minutesOfToday (Library& library, bool shanghai)
     return market::northboundMinutes (library.exchange, library.settings.market.seed, channel);
 }
 
-// What foreign investors have bought and sold today, and how much of the day's limit is left.
+// Tells the program for how much money foreign investors have traded shares today, in Shanghai or in Shenzhen. The
+// money that they may bring into the country for this is limited by a daily quota.
 std::string amountsOf (const Minutes& minutes)
 {
+    // Each minute has the sums of the day so far. Before the first one, they are 0.
     const auto today = minutes.empty() ? market::NorthboundMinute() : minutes.back();
+
+    // An order to buy uses up the quota even before somebody sells. So "net_in" is mostly larger than "net_buy".
+    const double netBought = today.bought - today.sold, netIn = today.quotaUsed;
     return json::Object { { "used_amt", today.quotaUsed }, { "daily_amount_balance", market::northboundQuota - today.quotaUsed },
                           { "daily_amount_limit", market::northboundQuota }, { "total_amount", today.bought + today.sold },
                           { "buy_amount", today.bought }, { "sell_amount", today.sold },
-                          { "net_buy", today.bought - today.sold }, { "net_in", today.quotaUsed } }.text();
+                          { "net_buy", netBought }, { "net_in", netIn } }.text();
 }
 
 // A point of the line that shows how much more foreign investors have bought than sold.

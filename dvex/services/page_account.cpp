@@ -20,29 +20,36 @@ static json::Value signInsOf (const Account& account)
 // A mobile number as pages may show it: "138****5678". A text that is no such number isn't shown.
 static std::string hiddenNumber (const std::string& phone) { return phone.size() == 11 ? phone.substr (0, 3) + "****" + phone.substr (7) : ""; }
 
-// A function of the program with the user's right to it, and the names of the sample accounts that may use it.
+// Tells a page what the user may do with a function of the program, and which sample accounts may use it. These come
+// with the program: whoever lacks a function can sign in with one of them to try it.
 static json::Value functionRecord (const FunctionRight& function, const Account& user, const std::vector<std::pair<Account, std::string>>& samples)
 {
+    // Each level of accounts is one bit. `function.levels` has the bits of all levels that may use the function.
     json::Array usernames;
     for (const auto& [sample, password] : samples)
-        if ((function.levels & sample.level) != 0)       // each level is a bit
+        if ((function.levels & sample.level) != 0)
             usernames.add (sample.username);
     return json::Object { { "code", function.code }, { "name", function.name }, { "right", rightOf (user, function) }, { "accounts", usernames } };
 }
 
-// Tells a page which functions of the program the user and the sample accounts may use, and what to show of the user's own account.
+// Tells the page on the user's account which functions of the program he may use. It also names the sample accounts,
+// with which he can try the others. The user is known by the `token` that he got when he signed in.
 json::Value makeAccount (Library& library, const std::string& token)
 {
+    // Whoever isn't signed in has the rights of a visitor.
     const Account visitor { .level = visitorLevel };
     const auto account = library.accounts.byToken (token);
+    const auto& user = account ? *account : visitor;
+
     const auto sampleAccounts = library.accounts.samples();
     json::Array functions;
     for (const auto& function : functionRights)
-        functions.add (functionRecord (function, account ? *account : visitor, sampleAccounts));
-
+        functions.add (functionRecord (function, user, sampleAccounts));
     json::Object answer { { "functions", functions }, { "samples", sampleAccounts.size() } };
     if (! account)
         return answer;
+
+    // Of the phone number, only some digits are shown. "until" is the last day that the user has paid for.
     answer.add ("phone", hiddenNumber (account->phone)).add ("adviser", account->adviser);
     answer.add ("until", serviceEnd (library, *account)).add ("signIns", signInsOf (*account));
     return answer;

@@ -37,13 +37,17 @@ DayBars daysSince (int64_t time, DayBars days)
 
 DayBars daysUntil (int64_t lastDay, DayBars days) { return { days.begin(), std::ranges::upper_bound (days, lastDay, {}, &v1::HisQuote::time) }; }
 
-// How much more a share has grown than the index by the end of each day, in percent. A suspended share keeps its price.
+// Compares a share with a stock index, which shows how the whole market does. Lists for each day how far the share is
+// ahead by then (its "lead"), in percentage points. Both begin on the same day.
 std::vector<double> compareWithIndex (DayBars share, DayBars index)
 {
     std::vector<double> leads;
     for (const auto& day : index)
     {
+        // If the share isn't traded on this day, its last price before still holds.
         const double latestPrice = daysUntil (day.time, share).back().close;
+
+        // 1.1 stands for a growth of 10%.
         const double growthOfShare = latestPrice / share.front().close, growthOfIndex = day.close / index.front().close;
         leads.push_back (100 * (growthOfShare - growthOfIndex));
     }
@@ -131,13 +135,18 @@ json::Array changesSincePapers (const std::vector<Paper>& papers)
     return changes;
 }
 
-// Each research paper is about one share. Lists how far these shares were ahead of the index `days` trading days later, if that is known.
+// Each research paper is about one share. Lists how far these shares were ahead of the stock index (their "lead") when
+// `days` trading days had passed since the paper, in percentage points.
 std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
 {
     std::vector<double> leads;
     for (const auto& paper : papers)
-        if (days < paper.leadAfterDays.size())
+    {
+        // For newer papers, that day is still to come.
+        const bool isLeadKnown = days < paper.leadAfterDays.size();
+        if (isLeadKnown)
             leads.push_back (paper.leadAfterDays[days]);
+    }
     return leads;
 }
 
@@ -174,14 +183,23 @@ static FigureTable tableOfNewest (const std::vector<Paper>& papers)
     return table;
 }
 
-// Tells a page where an adviser works, on which industries he writes most, and how the shares of his papers did, compared with the index.
+// Tells a page about an adviser: an analyst who writes research papers, each on one share. Readers see what became of
+// these shares, compared with a stock index, which shows how the whole market did.
 static json::Value adviserRecord (const std::string& name, const std::vector<Paper>& papers)
 {
     const auto average = averageResultOf (papers);
-    const json::Array industries (namesByFrequency (papers, &Paper::industryName) | std::views::take (4) | std::views::keys);
+
+    // The industries that he writes about most often.
+    constexpr int shownIndustries = 4;
+    const json::Array industries (namesByFrequency (papers, &Paper::industryName) | std::views::take (shownIndustries) | std::views::keys);
     return json::Object {
+        // The newest paper is the first. It names the research house that the analyst works for.
         { "name", name }, { "house", papers.front().article.source }, { "industries", industries }, { "papers", papers.size() },
+
+        // In percent: how many shares rose, how many beat the index, and the average changes of shares and index.
         { "rose", average.percentThatRose }, { "led", average.percentAheadOfIndex }, { "change", average.change }, { "market", average.indexChange },
+
+        // The change of each share, the average lead over the index from day to day, and a table of the newest papers.
         { "changes", changesSincePapers (papers) }, { "course", averageLeadsOverIndex (papers) }, { "latest", tableOfNewest (papers).toJson() } };
 }
 
@@ -208,13 +226,18 @@ static std::string reasonOf (const Paper& paper)
          + "，同期沪深300" + market::moveText (paper.indexChange) + "。";
 }
 
-// Lists the picks of research houses, the newest first: the shares that papers of the latest 20 trading days are about.
+// Fills the table of "picks": the shares on which research houses have written a paper lately, and how their prices
+// have changed since. The newest papers come first. The unused parameter is the name of the table.
 void listPicks (Library& library, const std::string&, FigureTable& table)
 {
-    constexpr int days = 20;
-    const auto papers = latestPapers (library, days);
+    constexpr int tradingDays = 20;
+    const auto papers = latestPapers (library, tradingDays);
+
+    // Each share is compared with "沪深300", an index of 300 large companies. The cells below have the same order.
     table.columns = { { "研报日期" }, { "机构" }, { "研究员" }, { "行业" }, { "起计价", Kind::price }, { "最新价", Kind::price }, { "至今涨跌", Kind::percent },
                       { "沪深300", Kind::percent }, { "相对沪深300", Kind::percent } };
+
+    // Changes count from the first close of trade after a paper. Until the next trading day, there is no result yet.
     for (const auto& paper : papers | std::views::filter (&Paper::hasResult))
     {
         const auto& article = paper.article;
@@ -223,11 +246,15 @@ void listPicks (Library& library, const std::string&, FigureTable& table)
         table.rows.push_back ({ article.code, article.name, article.link, std::move (cells), reasonOf (paper) });
     }
 
+    // Above the table stand the number of papers, the average changes of their shares and of the index, and how many
+    // percent of the shares rose, or did better than the index.
     const auto average = averageResultOf (papers);
-    table.facts = { { "研报", std::to_string (average.countedPapers) + "篇", "近" + std::to_string (days) + "个交易日" },
+    table.facts = { { "研报", std::to_string (average.countedPapers) + "篇", "近" + std::to_string (tradingDays) + "个交易日" },
                     percentFact ("平均涨跌", average.change), percentFact ("同期沪深300", average.indexChange),
                     { "上涨", market::fixedText (average.percentThatRose, 0) + "%", "的研报" },
                     { "跑赢沪深300", market::fixedText (average.percentAheadOfIndex, 0) + "%", "的研报" } };
+
+    // Tells readers how the changes are counted, and that past ones promise nothing.
     table.note = "每篇研报自发布后首个收盘价计至今，前复权，下跌的同样计入。过往表现不预示未来。";
 }
 

@@ -63,20 +63,27 @@ json::Value passageRecord (const market::Passage& passage)
 }
 }
 
-// The codes of the shares or sectors that a list of articles is about. Some lists are about all sectors of a type, such as all industries.
+// Finds what a page's list of articles is about: the codes of shares, of stock indices, or of sectors such as an
+// industry. If there are none, the list is about the whole market.
 static std::vector<std::string> securitiesOf (const market::Exchange& exchange, const ArticleChoice& choice)
 {
+    // The page may have named some.
     auto codes = choice.codes.value_or (std::vector<std::string>());
+
+    // Some kinds of lists are about all sectors of one type, such as all industries.
     if (const auto sectorType = findList (choice.kind).sectorType)
         for (const auto* sector : exchange.sectorsOfType (*sectorType))
             codes.push_back (sector->code);
     return codes;
 }
 
-// The next articles of a page's list, the newest first.
+// Finds the next articles for a list on a page, the newest first: at most `count`, after the `skipped` ones that the
+// page already has.
 market::Articles::Part newestArticles (Library& library, const ArticleChoice& choice, int skipped, int count)
 {
-    const bool isAboutNoSecurity = choice.codes && choice.codes->empty();       // such as the shares of a user who has none
+    // The page wants articles on certain shares, but there are none, as when a user has no shares on his list. This
+    // must be found out first: below, an empty list of codes stands for the whole market.
+    const bool isAboutNoSecurity = choice.codes && choice.codes->empty();
     if (isAboutNoSecurity)
         return {};
     const auto codes = securitiesOf (library.exchange, choice);
@@ -106,25 +113,32 @@ json::Value makeArticles (Library& library, const ArticleChoice& choice, int ski
     return json::Object { { "total", found.total }, { "list", json::Array (found.articles | std::views::transform (articleCard)) } };
 }
 
-// One article with its text, and the newest others on the same security. Without an id it is the newest article of the page's choice.
+// Gives a page one article with its text, and a list of the newest other articles on the same company or sector.
 json::Value makeArticle (Library& library, const std::string& id, const ArticleChoice& choice)
 {
     auto article = library.articles.find (id);
+
+    // A page that names no article gets the newest one of the list that it has chosen.
     if (id.empty())
     {
         const auto newest = newestArticles (library, choice, 0, 1).articles;
         if (! newest.empty())
             article = newest.front();
     }
+
+    // From an empty answer, the page sees that there is no such article.
     if (! article)
         return json::Object();
 
+    // The article itself may be among the newest ones on its company or sector, and is left out.
     constexpr int mostOthers = 9;
-    const ArticleChoice onSameSecurity { "all", std::vector { article->code } };
+    const ArticleChoice onSameSecurity { .kind = "all", .codes = std::vector { article->code } };
     json::Array others;
     for (const auto& other : newestArticles (library, onSameSecurity, 0, mostOthers).articles)
         if (other.id != article->id)
             others.add (articleCard (other));
+
+    // The text consists of passages: headings, paragraphs, tables and charts.
     const json::Array passages (library.articles.passages (*article) | std::views::transform (passageRecord));
     return articleCard (*article).add ("passages", passages).add ("more", others);
 }

@@ -132,32 +132,44 @@ std::map<int64_t, NamesByEvent> eventsByDay (const Exchange& exchange, int64_t f
 
 struct MarketDay { json::Value change, amount, industries; };
 
-// How the whole market moved on each day of the month before `end`, and which industries moved most.
+// Finds for the calendar how the stock market did on each trading day of a month: its change in percent, for how much
+// money shares were traded, and which industries did best and worst. `end` is the midnight after the month.
 std::map<int64_t, MarketDay> marketByDay (const Exchange& exchange, int64_t end)
 {
     auto industryMovesByDay = industryMoves (exchange, end);
+
+    // The index of all shares in Shanghai stands for the market. If the month is short, some days before it are read,
+    // too. The calendar doesn't show them.
+    const auto* marketIndex = "SH000001";
     std::map<int64_t, MarketDay> days;
-    for (const auto& day : exchange.dayBars ("SH000001", mostTradingDaysOfMonth, end))       // the index of the whole market
+    for (const auto& day : exchange.dayBars (marketIndex, mostTradingDaysOfMonth, end))
         days[day.time] = { .change = changeOf (day), .amount = day.amount, .industries = bestAndWorst (industryMovesByDay[day.time]) };
     return days;
 }
 }
 
-// Lists the days of a month, with the events of companies and the moves of the market. `timeInMonth` is any time in the month, or 0 for this month.
+// Lists the days of a month for the calendar page: what happens to companies on each day, such as the payment of a
+// dividend, and how the stock market did. `timeInMonth` is any time in the month; 0 stands for the present month.
 json::Value makeCalendar (Library& library, int64_t timeInMonth)
 {
     const auto& exchange = library.exchange;
     const auto today = market::beijingMidnight (exchange.now());
+
+    // The numbers of months go on from year to year, so `month + 1` also follows a December.
     const int month = market::monthNumber (timeInMonth != 0 ? timeInMonth : today);
     const auto firstDay = market::firstDayOfMonth (month), nextMonth = market::firstDayOfMonth (month + 1);
-    auto events = eventsByDay (exchange, firstDay, nextMonth - market::secondsPerDay);
+    const auto lastDay = nextMonth - market::secondsPerDay;
+    auto events = eventsByDay (exchange, firstDay, lastDay);
     auto marketDays = marketByDay (exchange, nextMonth);
 
     json::Array days;
     for (auto day = firstDay; day < nextMonth; day += market::secondsPerDay)
     {
+        // On days to come, companies haven't announced anything yet.
         const auto announcements = day <= today ? library.articles.countOfDay (market::Subject::announcement, day) : 0;
-        const auto& [change, amount, industries] = marketDays[day];         // empty on days without trade
+
+        // On days without trade, these three are empty, and the answer leaves them out.
+        const auto& [change, amount, industries] = marketDays[day];
         days.add (json::Object { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today },
                                  { "events", eventsOfDay (events[day]) }, { "announcements", announcements },
                                  { "change", change }, { "amount", amount }, { "industries", industries } });
@@ -165,13 +177,17 @@ json::Value makeCalendar (Library& library, int64_t timeInMonth)
     return json::Object { { "days", days } };
 }
 
-// Adds a cell to each row of a table: how much its share rose or fell on a day, in percent. The cell is empty if the share wasn't traded.
+// Adds a cell to each row of a table: by how many percent the share in this row rose or fell on a day.
 static void addChanges (FigureTable& table, const Exchange& exchange, int64_t day)
 {
     const auto codes = market::codesOf (table.rows);
     const auto quotes = exchange.quotesOn (codes, day);
     for (size_t i = 0; i < codes.size(); ++i)
-        table.rows[i].cells.push_back (quotes[i].last > 0 ? json::Value (quotes[i].changePercent) : json::null());
+    {
+        // A share that wasn't traded has the price 0. The page then shows that there is no figure.
+        const bool wasTraded = quotes[i].last > 0;
+        table.rows[i].cells.push_back (wasTraded ? json::Value (quotes[i].changePercent) : json::null());
+    }
 }
 
 // The links to the reports among some announcements, by the code of the company.

@@ -53,21 +53,25 @@ constexpr ReportRow reportRows[]
     { "每股公积金",     "price",  [] (const auto& r) { return r.reservePerShare; } },
 };
 
-// The rows of a company's latest report, beside the same quarter a year before.
+// Tells the page on a company what its latest report says, such as its income and profit, each figure beside that of
+// the same period a year before.
 json::Value reportRecord (const Exchange& exchange, const v1::Financial& latest)
 {
     const auto yearBefore = exchange.figures().yearBefore (latest.code);
-    json::Array list;
+    json::Array rows;
     for (const auto& row : reportRows)
     {
-        const bool isPerShare = row.kind == std::string_view ("price");                  // Profit per share and the like are shown as prices.
         double figureBefore = yearBefore != nullptr ? row.figureOf (*yearBefore) : dvex::unknown;
-        if (yearBefore != nullptr && isPerShare)         // The former total is spread over the present number of shares.
+
+        // Figures per share, such as the profit, are written like prices. If there are more shares now, each one's part
+        // is smaller. To be comparable, the former total is spread over the present number of shares.
+        const bool isPerShare = row.kind == std::string_view ("price");
+        if (yearBefore != nullptr && isPerShare)
             figureBefore *= yearBefore->totalShares / latest.totalShares;
-        list.add (json::Object { { "title", row.title }, { "kind", row.kind }, { "now", orNull (row.figureOf (latest)) },
+        rows.add (json::Object { { "title", row.title }, { "kind", row.kind }, { "now", orNull (row.figureOf (latest)) },
                                  { "before", orNull (figureBefore) } });
     }
-    return json::Object { { "period", periodText (latest) }, { "before", yearBefore != nullptr ? periodText (*yearBefore) : "" }, { "rows", list } };
+    return json::Object { { "period", periodText (latest) }, { "before", yearBefore != nullptr ? periodText (*yearBefore) : "" }, { "rows", rows } };
 }
 
 // The part of the stock exchange that a share is listed on. Its code or type tells.
@@ -118,57 +122,79 @@ json::Value holdersRecord (Library& library, const std::string& code)
 }
 }
 
-// The companies that a page compares: the members of a sector or index, or of the industry of a share.
+// Makes a table that compares companies. If `code` is a stock index or a sector, these are the companies that belong to
+// it. If it is a share, they are those of the same industry.
 FigureTable makePeers (const Exchange& exchange, const std::string& code)
 {
+    // The cells below have the same order.
     FigureTable table;
     table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "总市值", Kind::number }, { "市盈率", Kind::price }, { "市净率", Kind::price },
                       { "净资产收益率", Kind::part }, { "毛利率", Kind::part }, { "营收同比", Kind::percent }, { "净利同比", Kind::percent },
                       { "资产负债率", Kind::part } };
+
+    // A share is no block, as only indices and sectors have members.
     const auto* sector = exchange.findBlock (code);
     if (sector == nullptr)
         sector = exchange.industryOf (code);
     if (sector == nullptr)
         return table;
 
-    const v1::Financial unpublished;                     // all its figures are unknown
+    // Takes the place of a report that a company hasn't published: all its figures are unknown.
+    const v1::Financial unpublished;
+
+    // If there are very many companies, only the largest are compared.
     for (const auto& company : largestOf (exchange, sector->members))
     {
         const auto quote = exchange.snapshot (company).quote;
         const bool isTraded = quote.last > 0;
         const auto published = exchange.financial (company);
         const auto& report = published != nullptr ? *published : unpublished;
-        table.rows.push_back ({ company, quote.name, {},
-                                { valueIf (isTraded, quote.last), valueIf (isTraded, quote.changePercent), orNull (quote.totalValue),
-                                  orNull (quote.pe), orNull (quote.pb), orNull (report.roe), orNull (report.grossMargin),
-                                  orNull (report.incomeGrowth), orNull (report.profitGrowth), orNull (report.debtRatio) } });
+
+        // `pe` is the company's value as a multiple of its yearly profit, and `pb` as a multiple of its equity: what it
+        // owns less its debts. `roe` is the profit in percent of the equity.
+        table.rows.push_back ({ .code = company, .name = quote.name, .link = {},
+                                .cells = { valueIf (isTraded, quote.last), valueIf (isTraded, quote.changePercent), orNull (quote.totalValue),
+                                           orNull (quote.pe), orNull (quote.pb), orNull (report.roe), orNull (report.grossMargin),
+                                           orNull (report.incomeGrowth), orNull (report.profitGrowth), orNull (report.debtRatio) } });
     }
     return table;
 }
 
-// The page on a company (F10). An index or sector has the same page, with the number of its members in the place of reports and holders.
+// Tells the page on a company (F10) what is known of it, such as its dividends and its latest report. Stock indices and
+// sectors have the same page, but consist of many companies: they have no reports and no owners.
 json::Value makeCompany (Library& library, const std::string& wantedCode)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (wantedCode);
     if (info == nullptr)
         return json::Object();
+
+    // `wantedCode` may be in small letters, this one isn't.
     const auto& code = info->code;
     const auto quote = exchange.snapshot (code).quote;
+
+    // "pe" is the company's value as a multiple of its yearly profit, and "pb" as a multiple of what it owns less its
+    // debts. "rising" and "falling" count the shares of an index or sector.
     json::Object company {
         { "name", info->name }, { "index", info->isIndex() }, { "board", boardOf (*info) },
         { "blocks", sectorsOf (exchange, code) }, { "years", yearsOf (exchange, code) }, { "dividends", dividendsOf (exchange, code) },
         { "pe", quote.pe }, { "pb", quote.pb }, { "totalShares", quote.totalShares }, { "circulatingShares", quote.circulatingShares },
         { "totalValue", quote.totalValue }, { "rising", quote.rising }, { "falling", quote.falling } };
 
+    // How many companies an index or sector has.
     if (const auto* sector = exchange.findBlock (code))
         company.add ("count", sector->members.size());
     if (const auto latestReport = exchange.financial (code))
     {
         company.add ("report", reportRecord (exchange, *latestReport));
-        const double price = quote.last > 0 ? quote.last : quote.previousClose;          // a suspended share keeps its last close
+
+        // The latest dividend, in percent of the price. A share that isn't traded today keeps its last price.
+        const double price = quote.last > 0 ? quote.last : quote.previousClose;
         company.add ("dividendYield", price > 0 ? 100 * exchange.latestDividend (code, exchange.now()) / price : dvex::unknown);
     }
+
+    // What analysts expect the company to earn in the year after its last annual report. Without a forecast, all
+    // figures are 0.
     const auto forecast = newestForecastOf (exchange, code);
     const bool isForecastPublished = forecast.profit != 0;
     if (isForecastPublished)
@@ -176,6 +202,8 @@ json::Value makeCompany (Library& library, const std::string& wantedCode)
                                                 { "pe", quote.totalValue / forecast.profit } });
     if (const auto* industry = exchange.industryOf (code))
         company.add ("industry", industry->name);
+
+    // Funds and other institutions that own a part of the company.
     if (! info->isIndex())
         company.add ("holders", holdersRecord (library, code));
     return company;

@@ -17,15 +17,22 @@ using market::Exchange;
 
 constexpr std::array indicesOfAllShares { "SH000001", "SZ399106" };      // in Shanghai and in Shenzhen
 
-// The trading day that a page means: the latest if it names none, and Friday if it names a Sunday. Days before the oldest prices are refused.
+// Finds the trading day whose figures a page gets. At weekends and on holidays, shares aren't traded: for a Sunday, the
+// page gets the figures of Friday.
 int64_t tradingDayOf (const Exchange& exchange, int64_t wantedDay)
 {
+    // The page names no day (0), or one that is still to come.
     const auto latest = exchange.currentDay();
     if (wantedDay == 0 || wantedDay >= latest)
         return latest;
-    if (wantedDay < exchange.tradingDays().front())
+
+    const auto oldest = exchange.tradingDays().front();
+    if (wantedDay < oldest)
         throw std::runtime_error ("no figures of " + market::dateText (wantedDay));
-    return market::midnightOf (market::tradingDayNumber (wantedDay));
+
+    // This is the number of the latest trading day up to the wanted one.
+    const int dayNumber = market::tradingDayNumber (wantedDay);
+    return market::midnightOf (dayNumber);
 }
 
 // The trading day before `day`, or `day` itself if the exchange has no earlier prices.
@@ -145,7 +152,8 @@ json::Array sharesAtUpperLimit (const SharesOfDay& shares)
     return json::Array (cardsByDays | std::views::values);
 }
 
-// Three lists of shares: at the highest price allowed on this day ("held"), fallen from it ("opened"), and at the lowest price allowed ("lowest").
+// The exchange lets a share rise or fall only up to a limit each day, such as 10%. Lists the shares at the upper limit
+// ("held"), those that have been there and fallen again ("opened"), and those at the lower limit ("lowest").
 json::Value sharesAtLimits (const SharesOfDay& shares)
 {
     json::Array opened, lowest;
@@ -182,13 +190,17 @@ static void addResults (json::Object& summary, const SharesOfDay& shares)
     summary.add ("limitUps", sharesAtLimits (shares));
 }
 
-// Sums up a trading day for a page. Before the first prices of the day, there are no results.
+// Sums up for a page how the stock market did on a day. The first prices of a day come from an auction in the morning.
+// Until it ends, the summary has no results.
 json::Value makeDaySummary (Library& library, int64_t wantedDay)
 {
     const auto& exchange = library.exchange;
     const auto now = exchange.now(), today = market::beijingMidnight (now);
     const auto day = tradingDayOf (exchange, wantedDay), firstPrices = day + market::clock_times::auctionEnd;
     const bool opensToday = market::isTradingDay (today);
+
+    // As long as there are no results, pages show the trading day "before". "opens" lets them say why it isn't today's
+    // summary: the exchange hasn't opened yet, or stays closed today.
     json::Object summary {
         { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (exchange, day)) }, { "isPresent", day == today },
         { "opens", opensToday }, { "time", market::clockText (now) }, { "state", stateOfTrade (day, now) } };

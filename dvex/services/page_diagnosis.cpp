@@ -36,22 +36,29 @@ json::Object placeAmong (const std::vector<double>& pointsOfIndustry, int points
     return { { "place", 1 + betterShares }, { "of", pointsOfIndustry.size() } };
 }
 
-// One part of a share's score, compared with the same part in the rest of its industry.
+// Tells a page about one part of a share's score, such as the trend of its price. Several rules give points for it, and
+// the points of the other shares in the industry show whether these are many.
 json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& share, size_t part)
 {
+    // What each rule found ("text"), and how many points it gave, out of how many ("of").
     json::Array marks;
     for (const auto& mark : share.marks[part])
         marks.add (json::Object { { "title", mark.title }, { "text", mark.text }, { "rule", mark.rule }, { "points", mark.points },
                                   { "of", mark.mostPoints } });
     json::Object record { { "name", partNames[part] }, { "of", mostPointsOfPart }, { "marks", marks } };
+
+    // Without points, the share has no place among the others. The page expects a "rank" all the same.
     const int points = share.points[part];
     if (points == unknownPoints)
         return record.add ("rank", json::Object());
+
+    // "usual" is the median: the points of the share in the middle, if those of the industry are put in order.
     const auto pointsOfIndustry = knownPoints (industry, [part] (const Diagnosis& member) { return member.points[part]; });
     return record.add ("rank", placeAmong (pointsOfIndustry, points)).add ("points", points).add ("usual", market::medianOf (pointsOfIndustry));
 }
 
-// The price-to-profit ratios of a share on the days of a year, with the medians of its industry.
+// Tells a page how expensive a share was on each day of a year, beside what was usual in its industry. The measure is a
+// ratio: the value of the whole company as a multiple of its yearly profit.
 json::Value ratioRecord (const Exchange& exchange, const std::string& code, const v1::stBlock& industry)
 {
     constexpr int tradingDaysOfYear = 250;
@@ -60,34 +67,50 @@ json::Value ratioRecord (const Exchange& exchange, const std::string& code, cons
     json::Array dates, ownRatios, usualRatios;
     for (const auto& [day, ratio] : ratios)
     {
+        // If no company of the industry makes a profit, the day has no median, and is left out.
         const auto median = std::ranges::find (medians, day, &market::DayFigure::day);
         if (median == medians.end())
             continue;
         dates.add (market::dateText (day));
-        ownRatios.add (ratio > 0 ? json::Value (rounded (ratio)) : json::null());        // a loss has no ratio
+
+        // After a loss, the ratio is negative and says nothing. The page gets no figure for it.
+        const bool hasProfit = ratio > 0;
+        ownRatios.add (hasProfit ? json::Value (rounded (ratio)) : json::null());
         usualRatios.add (rounded (median->value));
     }
+
+    // "higher" tells on how many percent of the days the ratio was lower than on the last one.
     return json::Object { { "dates", dates }, { "own", ownRatios }, { "usual", usualRatios }, { "higher", percentOfDaysExceededByLatest (ratios) } };
 }
 
-// What a reader of the score should be warned of: a risk warning of the exchange, losses, and hectic trade.
+// Lists what readers should be warned of when they see the score of a share: a risk warning of the exchange, losses of
+// the company, large changes of the price, and hectic trade.
 json::Array warningsOf (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars)
 {
+    // By how many percent the price has changed in 20 trading days. A newer share has no price from that time.
     constexpr size_t days = 20;
-    constexpr double largeChange = 30, highTurnover = 15;                // percent
     const bool isNew = bars.size() <= days;
     const double change = isNew ? 0 : 100 * (bars.back().close / bars[bars.size() - 1 - days].close - 1);
     const auto quote = exchange.snapshot (info.code).quote;
-    const bool hasRiskWarning = info.name.find ("ST") != std::string::npos;              // "ST" before the name stands for it
     json::Array warnings;
+
+    // The exchange writes "ST" before the name of a company that it warns of, as after years of losses.
+    const bool hasRiskWarning = info.name.find ("ST") != std::string::npos;
     if (hasRiskWarning)
         warnings.add ("已被实施风险警示，综合评分不超过" + std::to_string (highestScoreWithRiskWarning) + "分。");
+
+    // `pe` is the company's value, divided by its profit of the last four quarters. After a loss, it is negative.
     if (quote.pe < 0)
         warnings.add ("最近四个季度合计亏损。");
+
+    constexpr double largeChange = 30;
     if (change > largeChange)
         warnings.add ("20个交易日上涨" + fixedText (change, 2) + "%，波动可能加大。");
     if (change < -largeChange)
         warnings.add ("20个交易日下跌" + fixedText (-change, 2) + "%。");
+
+    // How many percent of the shares changed hands today. If these are many, people hold them only briefly.
+    constexpr double highTurnover = 15;
     if (quote.turnover > highTurnover)
         warnings.add ("换手率" + fixedText (quote.turnover, 2) + "%，短线交易集中。");
     return warnings;
@@ -129,29 +152,38 @@ void addHistory (json::Object& result, const Exchange& exchange, const v1::ObjIn
 }
 }
 
-// Tells how a share is judged: its score, if it has one, and the points, prices and profits that explain it.
+// Tells a page how the program judges a share: by a score of up to 100 points, with the rules, prices and profits that
+// explain it, and the scores of other shares in the industry.
 json::Value makeAnalysis (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
+
+    // Stock indices and sectors aren't judged.
     json::Object result { { "code", info->code }, { "name", info->name }, { "isShare", ! info->isIndex() } };
     if (info->isIndex())
         return result;
 
+    // The daily prices up to the last day that is over. When a company pays a dividend or gives out new shares, its
+    // price drops, though nobody loses anything. The prices before that are adjusted, so that they can be compared.
     const auto lastDay = lastClosedDay (exchange);
     constexpr size_t mostDays = 120;
     const auto bars = exchange.dayBars (info->code, mostDays, lastDay + market::secondsPerDay, market::Adjustment::forward);
-    const auto diagnoses = library.diagnoses.diagnoseWithIndustry (info->code);
-    const auto& share = diagnoses->of (info->code);
-    result.add ("day", market::dateText (lastDay)).add ("daysListed", bars.size());        // at most 120; pages only ask whether there are 20
-    addComparison (result, share, *diagnoses);
+    const auto industry = library.diagnoses.diagnoseWithIndustry (info->code);
+    const auto& share = industry->of (info->code);
+
+    // "daysListed" never exceeds `mostDays`. That is enough: pages only ask whether it is at least 20.
+    result.add ("day", market::dateText (lastDay)).add ("daysListed", bars.size());
+    addComparison (result, share, *industry);
     addHistory (result, exchange, *info, bars);
-    result.add ("warnings", warningsOf (exchange, *info, bars)).add ("best", bestSharesOf (exchange, *diagnoses));
+    result.add ("warnings", warningsOf (exchange, *info, bars)).add ("best", bestSharesOf (exchange, *industry));
     if (const auto* sector = exchange.industryOf (info->code))
         result.add ("industry", stockCard (exchange, sector->code)).add ("ratios", ratioRecord (exchange, info->code, *sector));
-    if (share.score != unknownPoints)                    // The score is a percentage of all points. New shares have none.
+
+    // A share has no score if it is new, or if its company hasn't published a report.
+    if (share.score != unknownPoints)
         result.add ("score", share.score);
     return result;
 }

@@ -59,7 +59,8 @@ static json::Array barsOfChart (const market::Exchange& exchange, const v1::ObjI
     return bars;
 }
 
-// Tells a page about the security that the user has chosen in a ranking. Its "background" is a list of tables from this ranking.
+// Tells a page the most important things about a share, a stock index or a sector. Pages with a ranking show them
+// beside it, for the row that the user has chosen. "background" has tables with what this ranking knows besides.
 json::Value makeGlance (Library& library, const std::string& code, const std::string& ranking)
 {
     const auto& exchange = library.exchange;
@@ -67,12 +68,17 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
     if (info == nullptr)
         return json::Object();
 
+    // The newest articles of all kinds.
     constexpr int skippedArticles = 0, shownArticles = 5;
     const ArticleChoice aboutSecurity { .kind = "all", .codes = std::vector { info->code } };
     const auto articles = newestArticles (library, aboutSecurity, skippedArticles, shownArticles).articles;
+
+    // "bars" are the daily prices for a chart.
     json::Object answer { { "code", info->code }, { "name", info->name }, { "bars", barsOfChart (exchange, *info) } };
     answer.add ("facts", toJson (factsOf (exchange, *info))).add ("articles", json::Array (articles | std::views::transform (articleCard)));
     answer.add ("background", json::Array (makeBackgroundTables (library, ranking, info->code) | std::views::transform (&FigureTable::toJson)));
+
+    // Only a share belongs to an industry.
     if (const auto* industry = exchange.industryOf (info->code))
         answer.add ("industry", stockCard (exchange, industry->code));
     return answer;
